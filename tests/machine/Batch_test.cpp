@@ -1,5 +1,6 @@
 // Batches of panels on the machine, from the first panel to the last.
 #include "Guides.h"
+#include "Panel.h"
 #include "Process.h"
 #include "carriage/BatteryRun.h"
 #include "config/Settings.h"
@@ -70,23 +71,6 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
-// The devices are initialised before the next panel when AUTO stops the run, and MAN is pressed again at once.
-TEST_F(Machine, TheCarriageStaysParkedWhileDevicesAreInitialisedBetweenPanels) {
-    may_Notice = KNITTED_OFF;
-    McState.Sec_McInit = 1;
-    load_Batch("vest");
-    knit_Loaded(1);
-    ASSERT_TRUE(wait([] { return Package.Current == 2; }, 200));
-    stop_Row();
-    sim_Panel("press MAN");
-    pause(500);
-    EXPECT_EQ(0, sim_Carriage_Speed());
-    sim_Panel("release MAN");
-    press_Auto();
-    EXPECT_TRUE(wait(is_Idle, 1000));
-    EXPECT_EQ(1, Work.Pieces_Done);
-}
-
 // The running screen shows them out of the number that the written program names.
 TEST_F(Machine, CountsThePassesOfATransition) {
     may_Notice = KNITTED_OFF;
@@ -103,48 +87,90 @@ TEST_F(Machine, CountsThePassesOfATransition) {
     EXPECT_EQ(named, counted);
 }
 
-TEST_F(Machine, AnEmergencyStopWhileDevicesAreInitialisedBetweenPanelsIsNotTheEnd) {
-    may_Notice = KNITTED_OFF;
-    McState.Sec_McInit = 1;
-    load_Batch("vest");
-    knit_Loaded(1);
-    ASSERT_TRUE(wait([] { return Package.Current == 2; }, 200));
-    sim_Panel("press STOP");
-    pause(2000);
-    sim_Panel("release STOP");
-    pause(1000);
+// The devices are initialised before each panel but the first.
+class BetweenPanels : public OnMachine<const char*> {
+  protected:
+    static void knit_Waistcoats(i32 pieces) {
+        McState.Sec_McInit = 1;
+        load_Batch("waistcoat");
+        knit_Loaded(pieces);
+    }
+    // Waits until the devices are initialised before panel 2 or 1, and `ms` longer.
+    static void await_Init(i32 panel, i32 ms) {
+        ASSERT_TRUE(wait([=] { return Package.Current == panel; }, 1000));
+        pause(ms);
+        ASSERT_NE(0, sim_Input(CAR_INIT));
+    }
+    static void stop_Emergency() {
+        sim_Panel("press STOP");
+        pause(1000);
+        sim_Panel("release STOP");
+        pause(1000);
+    }
+    void SetUp() override {
+        OnMachine::SetUp();
+        may_Notice = KNITTED_OFF;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(All, BetweenPanels, testing::Values("", "three_systems"));
+
+TEST_P(BetweenPanels, the_carriage_stays_parked_when_MAN_is_pressed) {
+    knit_Waistcoats(1);
+    await_Init(2, 0);
+    stop_Row();
+    sim_Panel("press MAN");
+    pause(500);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    sim_Panel("release MAN");
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The operator sends the machine on, and answers its question only then.
-TEST_F(Machine, AnEmergencyStopBetweenPanelsMayBeConfirmedLate) {
-    may_Notice = KNITTED_OFF;
-    McState.Sec_McInit = 1;
-    load_Batch("vest");
-    knit_Loaded(1);
-    ASSERT_TRUE(wait([] { return Package.Current == 2; }, 200));
-    sim_Panel("press STOP");
-    static i64 begin;
-    static size_t done;
-    begin = clock_ms(), done = 0;
-    get_Keycode = []() -> u16 {
-        static constexpr const char* HANDS[] = {"release STOP", "press MAN", "press AUTO", "release MAN",
-                                                "release AUTO"};
-        const i64 seconds = (clock_ms() - begin) / 1000;
-        if (done < std::size(HANDS) && seconds > 2 * i64(done + 1)) sim_Panel(HANDS[done++]);
-        if (seconds > 12) return poll_Operator();
-        serve_Questions();
-        sleep_ms(10);
-        return KEY_NONE;
-    };
-    while (clock_ms() < begin + 14000) get_Keycode();
-    get_Keycode = poll_Operator;
-    ASSERT_FALSE(is_Idle());
-    if (McState.CarMode != CAR_MODE_AUTO) press_Auto();
+// While the racking, a stitch motor and the load-up are initialised. The operator is asked nothing.
+TEST_P(BetweenPanels, motors_that_the_emergency_stop_has_cut_off_go_on_with_MAN) {
+    knit_Waistcoats(2);
+    operator_Key = KEY_NONE;
+    i32 panel = 1;
+    for (const i32 moment : {100, 1500, 3000}) {
+        await_Init(panel = 3 - panel, moment);
+        stop_Emergency();
+        press_Auto();
+    }
+    EXPECT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}
+
+// The answer to a question that was open when the power was cut must not set the next motor in motion.
+TEST_P(BetweenPanels, no_other_motor_may_move_before_MAN) {
+    knit_Waistcoats(1);
+    await_Init(2, 100);
+    stop_Emergency();
+    {
+        const Sim_Access access;
+        sim_After(2 * SECOND, [] { panel_Do("press MAN"); });
+    }
+    const i64 begin = clock_ms();
+    Is_Work_Thread = true; // so that may_Move waits; the calculation thread waits for the racking meanwhile
+    EXPECT_TRUE(may_Move());
+    Is_Work_Thread = false;
+    EXPECT_LE(2000, clock_ms() - begin);
+    sim_Panel("release MAN");
+    press_Auto();
     EXPECT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+TEST_P(BetweenPanels, a_run_can_be_stopped_while_motors_wait_for_their_power) {
+    knit_Waistcoats(1);
+    await_Init(2, 100);
+    sim_Panel("press STOP");
+    pause(60000);
+    ASSERT_FALSE(is_Idle());
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 20));
+    sim_Panel("release STOP");
+    EXPECT_EQ(0, Work.Pieces_Done);
 }
 
 // With needles cut out of the panels, the transition leaves no loops beside them.

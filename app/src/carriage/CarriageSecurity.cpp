@@ -191,7 +191,6 @@ static bool is_Fault(u16 ID_St, u16 Value) {
 
 static void halt_Motors() {
     ErrState.Motors_Stand = 1;
-    ++ErrState.Nb_Halts;
     rest_Comb();
 }
 

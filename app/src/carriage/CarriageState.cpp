@@ -21,7 +21,7 @@
 
 bool obeys_Buttons() {
     const i32 Mvt = McState.CarMvt, build = CmdManage.READ_BuildIndex;
-    // Parked, it waits for a pass that leads away from there. While devices are initialised there is none.
+    // A parked carriage waits for a pass that leads away from CAR_INIT. While devices are initialised there is none.
     const bool Into_Stop =
         Mvt == CAR_MVT_INITIALIZED && (build < 0 || is_Exchange() || CmdStruct[build].DirIndexMask);
     return carriage_Stands() && Mvt != CAR_MVT_STOPPING && !Into_Stop && ErrState.Power_On &&

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/HandOver.h"
+#include "carriage/Matching.h"
 #include "comm/CmdNow.h"
 #include "devices/Device.h"
 #include "devices/yarn/GuideWork.h"
@@ -18,8 +19,8 @@ constexpr i32 DELAY = 1500; // ms
 static i32 save_YarnGuides_Mot_State_Delayed(u32) {
     if (State.Process != YG_MOT_READY || State.NbWait != 0) return 0;
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
-    const bool exchange = current == STATIC_BUFFER && CmdManage.CALC_CurrentIndex == -1;
-    if (current < 0 || build < 0 || exchange || CmdStruct[current].NbAns_BeforeAccel != 0 ||
+    const bool no_Pass = is_Exchange() || is_Idle(); // the answers would get lost when one begins
+    if (current < 0 || build < 0 || no_Pass || CmdStruct[current].NbAns_BeforeAccel != 0 ||
         (ErrState.Motors_Stand && carriage_Turns()) || is_Device_Moving())
         start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
     else

@@ -20,7 +20,7 @@ static void log_Received(const T_MsgRecord& rx) {
     LOG_ERROR("    MT=%i  Fn=%02X   Index (sans Dir)=%04X", rx.MT, rx.Function, index_of(rx));
 }
 
-static bool is_Idle() { return Idle_Reading && CmdManage.READ_CurrentIndex == 0; }
+bool is_Idle() { return Idle_Reading && CmdManage.READ_CurrentIndex == 0; }
 
 // Buffer for the direction of the message, -1 = none.
 static i32 choose_Buffer(const T_MsgRecord& rx, const MSG_CAN* pMsgCan) {

@@ -8,3 +8,4 @@
 i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan);
 // A watched input reports. If the answer to its watch is still missing, it got lost: the watch counts as done.
 void match_Report(const T_MsgRecord& report);
+bool is_Idle(); // neither a pass nor an exchange is under way: outside runs, and between two programs

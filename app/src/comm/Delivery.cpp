@@ -417,14 +417,25 @@ void confirm_CutOff() {
     for_CutOff([](T_CmdEntry& cmd) { cmd.isSent = CUT_OFF; });
 }
 
+static void fail(T_CmdEntry& cmd) {
+    cmd.isSent = 1;
+    take_Outcome(CmdManage.READ_CurrentIndex, cmd, msg_of(cmd.Msg_Ans)->Slaves, true);
+}
+void fail_CutOff() {
+    ExchangeLock lock;
+    for_CutOff(fail);
+}
+
 // Delayed action: by now the safety chain would have reported a loss of power. Without one the motors have failed.
 static i32 judge_CutOff(u32) {
     ExchangeLock lock;
     const bool power = ErrState.Power_On;
     for_CutOff([=](T_CmdEntry& cmd) {
         if (cmd.isSent == CUT_OFF) return;
-        cmd.isSent = power ? 1 : CUT_OFF;
-        if (power) take_Outcome(CmdManage.READ_CurrentIndex, cmd, msg_of(cmd.Msg_Ans)->Slaves, true);
+        if (power)
+            fail(cmd);
+        else
+            cmd.isSent = CUT_OFF;
     });
     return 0;
 }
@@ -441,11 +452,11 @@ static bool is_Resumed(const T_MsgRecord& command) {
 }
 
 // Whether a failed command may have been cut off. The motor may report before the safety chain does: this is decided
-// 100 ms later.
+// 100 ms later. Before the first pass of a run the safety chain is not watched, and the command of an exchange fails.
 static bool waits_For_Power(i32 buffer, T_CmdEntry& cmd) {
     static T_DelaySlot judgement = -1;
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
-    if (!is_Machine_Running() || is_Exchange() || buffer != CmdManage.READ_CurrentIndex ||
+    if (!is_Machine_Running() || (is_Exchange() && Work.First_Run) || buffer != CmdManage.READ_CurrentIndex ||
         !(command.Function & ANSWER_WANTED) || !is_Resumed(command))
         return false;
     cmd.isSent = ErrState.Power_On ? MAYBE_CUT_OFF : CUT_OFF;

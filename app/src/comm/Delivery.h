@@ -17,9 +17,9 @@
 //   overtaken  The same component has got a newer command: the old one isn't repeated.
 //   cut off    The emergency stop has cut the power of the motor, whose board reports a failure. The command doesn't
 //              fail: it waits, and is sent again when the power is back and the operator presses MAN. So a yarn guide
-//              on its way into a trap still gets there, and a yarn picker that began to move at a carriage position.
-//              Yarn guides and load-up that move while the carriage runs are brought back by carriage/GuideStates.h and
-//              devices/fabric/LoadUp.h.
+//              on its way into a trap still gets there, and so do motors that are initialised between two panels, and a
+//              yarn picker that began to move at a carriage position. Yarn guides and load-up that move while the
+//              carriage runs are brought back by carriage/GuideStates.h and devices/fabric/LoadUp.h.
 //
 // The table in Delivery.cpp says which commands are repeated, and after how many milliseconds: in a run, in a service
 // movement and in an immediate exchange (StaticExchange.h). A board that never answers is named by the watch in
@@ -54,3 +54,4 @@ void resume_Moves(); // the power is back and the operator has pressed MAN: repe
 void confirm_CutOff(); // bus reader: the safety chain reports that the power is off, if only for a moment
 bool is_CutOff();      // any thread: some commands wait for the power and the operator
 bool forget_CutOff();  // the run ends, and nothing waits any more; true when something did
+void fail_CutOff();    // the same for an exchange: these commands have failed, and their handlers run

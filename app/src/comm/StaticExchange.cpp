@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "comm/CanLink.h"
 #include "comm/CmdLock.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
 #include "hmi/HMI_Alarm.h"
@@ -29,6 +30,8 @@ i32 confirm_Timeout(i32 status, u64 boards) {
 }
 
 bool may_Move() {
+    while (Is_Work_Thread && ErrState.Motors_Stand && Work.RunCalc && McState.Run) sleep_ms(10);
+    if (ErrState.Motors_Stand) return false;
     if (!ErrState.Power_Went) return true;
     get_Alarm_Confirmation(ErrState.Power_Went, TXT_PRESS_OK, ASK_OK);
     ErrState.Power_Went = 0;
@@ -94,8 +97,14 @@ static void wait_End(u32 Timeout) {
     // Boards mostly answer at once, and a start makes hundreds of exchanges.
     for (i32 n = 0; n < 10 && is_Reading(); ++n) sleep_ms(1);
     // The time-out needs the time and half of the polls: when the processor was busy, the board isn't silent.
-    const i64 End = clock_us() + Timeout;
-    for (u32 n = 0; n < Looks && (n < Looks / 2 || clock_us() < End) && is_Reading(); ++n) sleep_ms(10);
+    i64 End = clock_us() + Timeout;
+    for (u32 n = 0; n < Looks && (n < Looks / 2 || clock_us() < End) && is_Reading(); ++n) {
+        sleep_ms(10);
+        if (!is_CutOff()) continue;
+        if (!Work.RunCalc || !McState.Run) fail_CutOff(); // the operator has stopped the run
+        n = 0; // a motor without power has its whole time again when MAN has sent it on
+        End = clock_us() + Timeout;
+    }
     read_Pending();
 }
 

@@ -43,7 +43,8 @@ struct T_StaticAnswer { // what came back for the first command that asked for a
 };
 
 // Call it before motors move. After a power failure nothing may start by itself: asks the operator, unless he has
-// touched the screen since the power returned. False when the application stops.
+// touched the screen since the power returned. In a run the calculation thread waits until he has pressed MAN. False
+// when the run or the application stops.
 bool may_Move();
 // Waits until the bus reader has read all frames that have arrived; on a busy processor it may be late.
 void read_Pending();

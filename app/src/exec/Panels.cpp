@@ -30,7 +30,6 @@
 #include "program/Placement.h"
 #include "program/Writer.h"
 #include "records/Adapt.h"
-#include "records/Alarms.h"
 #include "records/Bus.h"
 #include "records/McState.h"
 #include "records/Package.h"
@@ -72,24 +71,16 @@ static void find_Free_Guides() {
 
 static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
 
-static bool init_Devices() {
+// Every device again in its known state before the panel. False when the run must stop.
+static bool init_Between_Panels() {
     const auto fails = [](i32 status) {
         if (status) confirm_Alarm();
         return status != 0;
     };
-    return !fails(init_Rack(nullptr)) && !init_Stitch_All(1, McState.Sec_McInit_Control) &&
-           !fails(init_LoadUp_All());
-}
-
-// Every device again in its known state before the panel. False when the run must stop. Motors whose power was cut
-// meanwhile are initialised again when the operator has sent them on; he may do that before he answers the question.
-static bool init_Between_Panels() {
-    for (bool done = false; !done;) {
-        while (ErrState.Motors_Stand && !stopped()) sleep_ms(20);
-        if (stopped()) return false;
-        const u32 halts = ErrState.Nb_Halts;
-        done = init_Devices();
-        if (!done && ErrState.Nb_Halts == halts) Work.Stop.fetch_or(STOP_NOW);
+    if (fails(init_Rack(nullptr)) || init_Stitch_All(1, McState.Sec_McInit_Control) ||
+        fails(init_LoadUp_All())) {
+        Work.Stop.fetch_or(STOP_NOW);
+        return false;
     }
     cmd_YF_Calibrate_Static(YARN_FEEDER_1, boards_of(YARN_FEEDER_1));
     sleep_ms(550);

@@ -10,7 +10,6 @@ struct T_ErrState {
     Atomic<u8> Power_On;     // the motors have power
     // The motors lost their power in a run. Until the carriage goes on, no motor moves and their time limits stand.
     Atomic<u8> Motors_Stand;
-    Atomic<u32> Nb_Halts; // how often that has happened
     // The power went off outside a run: number of the alarm that says why. 0 after the operator's next key.
     Atomic<u8> Power_Went;
     // Called by an open dialog at every key poll; 1 closes the dialog.
