@@ -48,7 +48,7 @@ bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle) {
     });
 }
 
-// A pass that was stopped ends where it began: what its carriage did on the way is not looked at.
+// A pass that was given up ends where the carriage stood.
 bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle) {
     const auto [from, to] = std::minmax({needle_Under(system, pass.from), needle_Under(system, pass.to)});
     return needle >= from && needle <= to;

@@ -9,6 +9,7 @@
 #include "Noticed.h"
 #include "Traps.h"
 #include <map>
+#include <utility>
 
 using std::string, std::vector;
 
@@ -23,12 +24,8 @@ static void note(std::vector<Sim_Switching>& list, u16 id, i32 level) {
 }
 void passes_Output(u16 id, i32 level) { note(passes.back().outputs, id, level); }
 void passes_Move(u16 id, i32 target) { note(passes.back().moves, id, target); }
-void passes_Cancel(u8 direction) {
-    if (direction != passes.back().direction) coming.clear();
-}
-void passes_Turn(u8 direction) {
-    if (direction == passes.back().direction) return;
-    fabric_Pass(!passes.back().selections.empty());
+
+static void begin_Pass(u8 direction, vector<Sim_Selection> selections) {
     inputs_Changed();
     guides_Turn();
     traps_Turn();
@@ -40,10 +37,20 @@ void passes_Turn(u8 direction) {
     next.number = last.number + 1;
     next.direction = direction;
     next.from = next.to = carriage_Count();
-    next.selections = std::move(coming);
+    next.selections = std::move(selections);
     passes.push_back(std::move(next));
-    coming.clear();
     if (passes.size() > PASSES_KEPT) passes.pop_front();
+}
+void passes_Turn(u8 direction) {
+    if (direction == passes.back().direction) return;
+    fabric_Pass(!passes.back().selections.empty());
+    begin_Pass(direction, std::exchange(coming, {}));
+}
+void passes_Cancel(u8 direction) {
+    if (direction != passes.back().direction)
+        coming.clear();
+    else if (!passes.back().selections.empty())
+        begin_Pass(direction, {}); // wherever the carriage goes now, it works no needle
 }
 
 // ---- Which needles a system works with

@@ -11,7 +11,8 @@ void passes_Selection(u8 direction, const Sim_Selection& selection); // may belo
 void passes_Output(u16 id, i32 level);
 void passes_Move(u16 id, i32 target);
 void passes_Turn(u8 direction);
-void passes_Cancel(u8 direction); // drops what was sent for the next pass
+// Cancelled commands: those of the present pass end it here; else drops what was sent for the next one.
+void passes_Cancel(u8 direction);
 
 // The counters of the selectors are ahead of the needles, each by its own shift.
 i32 selector_Shift(u8 code, bool back, u8 direction);

@@ -164,6 +164,18 @@ TEST(Guides, follow_the_carriage) {
     EXPECT_EQ(0x0900, answer(1000));
 }
 
+TEST(Carriage, leaves_the_loops_of_a_given_up_pass_on_its_way_home) {
+    command(6, 0x10, {0, 1, 0, 55 + 50, 0, 55 + 57, 0xFF}); // system 1, whose selector is 55 needles ahead
+    follow_to_100();
+    ASSERT_TRUE(sim_Wait([] { return !sim_Passes().back().feeds.empty(); }, 3000));
+    command(3, 0x4E, {0, 7, 0, CAR_MOT, 0x80, 0, 0});
+    EXPECT_EQ(0x8E07, answer(1000));
+    command(4, 2, {0, 8, 0, 0, 0x80, 0, 0}); // cancels the commands of this direction
+    command(3, 0x49, {0, 9, 0, CAR_MOT, 0x80, 0, 1});
+    EXPECT_EQ(0x8909, answer(30000));
+    EXPECT_EQ("50..57", sim_Fabric());
+}
+
 // A guide driven past the sensor at the right end covers it for a while.
 TEST(Guides, are_seen_at_the_ends_of_the_bed) {
     command(3, 0x4D, {0, 1, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 1, high(300), low(300)});
