@@ -138,7 +138,8 @@ void noticed_Power(bool on) {
     static bool before = true;
     if (on && !before) {
         waits = is_Machine_Running();
-        jogs = input_Level(TKDW_UP_BUTTON_CLOSE) || input_Level(TKDW_UP_BUTTON_OPEN); // pressed just now
+        // A button that is held turns the rollers as soon as the application hears of it.
+        jogs = input_Level(TKDW_UP_BUTTON_CLOSE) || input_Level(TKDW_UP_BUTTON_OPEN);
         look_For_Question();
     }
     before = on;
