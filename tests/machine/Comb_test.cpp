@@ -1,7 +1,6 @@
 // The comb takes the fabric: whole pieces with each type of comb, and combs that stick, come too early or report
 // from a wrong place.
 #include "devices/fabric/Comb.h"
-#include "devices/fabric/TakeDown.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
@@ -187,8 +186,8 @@ TEST_F(CombRun, goes_on_with_the_series_after_another_program) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
-// The machine is switched off when the comb holds the fabric, or when the rollers have taken it over. The press-on must
-// know which: rollers that turn close on the comb, and those that don't turn hold the fabric back.
+// The run is stopped when the comb holds the fabric, or when the rollers have taken it over, and the machine is switched
+// off. The press-on doesn't know which: rollers that turn would close on the comb, those that stand hold the fabric back.
 class SwitchedOff : public CombRun, public testing::WithParamInterface<i32> {};
 TEST_P(SwitchedOff, presses_on_later) {
     ASSERT_EQ(0, change_Machine("solenoid_comb"));
@@ -200,9 +199,8 @@ TEST_P(SwitchedOff, presses_on_later) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 60));
     work_Run_End(RUN_KNIT);
-    TkDw_Up.Closed = 1; // as in a new process
-    init_Variables_TkDw_Up();
-    EXPECT_EQ(GetParam() < 3, TkDw_Up.Closed);
+    Comb.State = -1; // as in a new process
+    TkDw_Up.Closed = 1;
     sim_Panel("carriage init");
     start_Menu(RUN_PRESSON);
     press_Auto();

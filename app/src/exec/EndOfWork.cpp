@@ -367,7 +367,6 @@ void manage_Work_End() {
     else
         cmd_YarnGuides_Out_All(0);
     keep_Guide_Places([](i32) { return false; });
-    keep_TkDw_Up_Place();
     end_Alarms();
 
     if (failed) {

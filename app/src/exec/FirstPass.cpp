@@ -10,7 +10,7 @@
 #include "comm/CmdNow.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
-#include "devices/fabric/Comb.h"
+#include "devices/fabric/Comb_Move.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
@@ -61,18 +61,24 @@ static void go_On(i32 buffer, T_Chain& chain) {
     chain_Low(buffer, chain);
 }
 
-// With the first pass the comb goes home, unless it is there or over the needle bed. After an empty one the next passes
-// draw it there.
+// With the first pass the comb goes home, unless it is there or over the needle bed. An empty pass has no torque for it:
+// then the next ones draw it.
 static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
-    if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5) return;
+    if (!Comb.With || !Comb.Enable || Comb.State == COMB_HOME || Comb.State == COMB_OVER_BED) return;
+    // An earlier run has left it in the fabric, above the take-down rollers or below them. Open rollers let both pass.
+    if (Comb.State == -1) {
+        TkDw_Up.Closed = 0;
+        TkDw_Up.Speed_State = -1;
+        T_CmdEntry* open = chain.add(cmd_Rollers_Open(buffer));
+        open->pCmd_AnsErr = open->pCmd_AnsOK; // they may be open already, at their stop
+    }
     chain.add(cmd_Out(buffer, COMB_DIR_H1, 0));
     chain.add(cmd_Watch(buffer, COMB_INIT_H1, 1, 0x80, ANSWER_WANTED));
     Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
     if (!pass.Comb_With) return;
     const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
     chain.add(cmd_Comb_Torque(buffer, std::min<u16>(torque, COMB_TORQUE_MAX)));
-    TkDw_Up.Closed = 0;
 }
 
 static i32 move_Comb(u8 restored) {

@@ -28,7 +28,6 @@ static const T_Setting UP_CONST[] = {
     {"Open_Pos", &TkDw_Up.Open_Pos_Eff}, // as configured, or less
     {"Manual_Speed", &TkDw_Up.Manual_Speed, 20},
 };
-static const T_Setting UP_PLACE[] = {{"Closed", &TkDw_Up.Closed, 1}};
 
 i32 init_Variables_TkDw_Up() {
     set_Defaults(UP_CONF);
@@ -38,12 +37,8 @@ i32 init_Variables_TkDw_Up() {
     read_Settings({"TkDw_Up", "Conf"}, UP_CONF);
     TkDw_Up.Open_Pos_Eff = TkDw_Up.Open_Pos;
     const i32 status = read_Settings({"TkDw_Up", "Const"}, UP_CONST);
-    read_Settings({"TkDw_Up", "Const"}, UP_PLACE);
     TkDw_Up.Open_Pos_Eff = std::min(TkDw_Up.Open_Pos, TkDw_Up.Open_Pos_Eff);
     return status;
-}
-void keep_TkDw_Up_Place() {
-    if (Comb.With) write_Settings({"TkDw_Up", "Const"}, UP_PLACE);
 }
 
 static i32 update_Variables_TkDw_Up() {

@@ -10,7 +10,6 @@
 #include "records/Fabric.h"
 
 i32 init_Variables_TkDw_Up();
-void keep_TkDw_Up_Place(); // end of a run: whether the rollers are closed, for the next start of the machine
 i32 init_Variables_TkDw_Low();
 i32 update_Variables_TkDw_Low();
 u8 check_HD_TkDn_value(T_ModDefParam* param,
