@@ -67,7 +67,8 @@ static constexpr struct {
 
 static bool stopped; // the run was stopped before its end
 static bool waits;   // the power has returned, and nobody has pressed MAN or AUTO since
-static bool jogs;    // meanwhile a button of the rollers was pressed
+static i64 returned; // when it did
+static i64 jogged;   // when a button of the rollers was last pressed or released
 
 // The traps hold the yarns of all guides that have knitted. After a stop the operator sees to them.
 static void yarn_In_Traps() {
@@ -138,8 +139,7 @@ void noticed_Power(bool on) {
     static bool before = true;
     if (on && !before) {
         waits = is_Machine_Running();
-        // A button that is held turns the rollers as soon as the application hears of it.
-        jogs = input_Level(TKDW_UP_BUTTON_CLOSE) || input_Level(TKDW_UP_BUTTON_OPEN);
+        returned = sim_Now();
         look_For_Question();
     }
     before = on;
@@ -149,10 +149,10 @@ void noticed_Hand(u16 input) {
                rollers = input == TKDW_UP_BUTTON_CLOSE || input == TKDW_UP_BUTTON_OPEN;
     if (car || rollers) last_Action = sim_Now();
     waits &= !car;
-    jogs |= rollers;
+    if (rollers) jogged = sim_Now();
 }
 void noticed_Start(u16 id) {
     waits &= is_Machine_Running() && !(Work.Stop & STOP_NOW);
-    if (waits && !(jogs && id == TKDW_UP_MOT))
-        notice("%s sets off by itself when the power returns", get_Component_Name(id));
+    const bool by_Hand = id == TKDW_UP_MOT && jogged > returned - MS; // the report takes as long as that
+    if (waits && !by_Hand) notice("%s sets off by itself when the power returns", get_Component_Name(id));
 }

@@ -288,6 +288,23 @@ TEST_F(Stops, an_emergency_stop_ends_a_fast_pull_for_good) {
     give_Up();
 }
 
+// A button of the rollers that is held when the power returns doesn't turn them. One that is pressed just then does.
+TEST_F(Stops, the_rollers_wait_for_a_hand_when_the_power_returns) {
+    stop_Row();
+    for (const i32 held : {0, 1, 2000}) {
+        sim_Panel("press STOP");
+        pause(3000);
+        sim_Panel("press OPEN");
+        if (held) pause(held);
+        sim_Panel("release STOP");
+        pause(300);
+        EXPECT_EQ(held == 0, sim_Output(TKDW_UP_MOT) != 0) << held;
+        sim_Panel("release OPEN");
+        pause(300);
+    }
+    give_Up();
+}
+
 // The cover opens at several moments of a pass.
 TEST_F(Stops, a_run_goes_on_once_the_cover_is_closed) {
     for (i32 moment : {0, 400, 800, 1300}) {
