@@ -191,8 +191,7 @@ void noticed_Needles() {
     static i32 racking;
     const i32 before = std::exchange(racking, motor_Position(RACK_MOT));
     sim_After(20 * MS, noticed_Needles);
-    // On its way to the first pass the carriage crosses a row that was given up, whose needles are still selected.
-    if (carriage_Speed() == 0 || !is_Machine_Running() || Work.First_Run) return;
+    if (carriage_Speed() == 0 || !is_Machine_Running()) return;
     for (i32 s = 1; motor_Moves(RACK_MOT) && racking != before && s <= systems_Nb(); ++s)
         if (works_Now(s)) notice("the bed is racked while system %d works", s);
     for (const auto& [id, order] : orders) {
