@@ -48,7 +48,8 @@ struct Motor {
     u32 follows = 0; // counts checks whether the guide follows; the latest one counts
     bool phased = false;
     Follow follow;
-    i32 saved = 0; // where its board keeps it while the machine stands, and how it follows the carriage then
+    // While the machine stands, its board keeps where it is, in steps, and how it follows the carriage.
+    double saved = 0;
     Follow saved_Follow;
     bool homed = true; // since it got current
     i32 lost = 0;      // steps that the board does not know of, until the next homing
@@ -136,7 +137,7 @@ void motor_Stop(u16 id, i32 error) {
     static constexpr double ADJUSTS = 12;
     const bool moved = std::abs(motors[id].from - motors[id].to) > ADJUSTS || motors[id].follow.board;
     motor_Stand(id, board_Steps(id));
-    motors[id].saved = motor_Position(id); // its board brings it back there when it was pushed
+    motors[id].saved = board_Steps(id); // its board brings it back there when it was pushed
     motors[id].saved_Follow = {};
     if (const Guide* guide = guide_OfMotor(id); guide && moved) guide_Arrived(*guide);
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
@@ -251,7 +252,7 @@ static void catch_Up(u16 id, Follow& follow) {
 i32 motor_Save(const Command& command) {
     const u16 id = command.id();
     if (command.byte(6) != 0) {
-        motors[id].saved = motor_Position(id);
+        motors[id].saved = board_Steps(id);
         motors[id].saved_Follow = motors[id].follow;
         return DONE;
     }
@@ -261,7 +262,7 @@ i32 motor_Save(const Command& command) {
         sim_After(follow.caught - sim_Now(), [command] { command.finish(); });
         return LATER;
     }
-    const double to = steps_of(id, motors[id].saved);
+    const double to = motors[id].saved;
     go(id, to, travel(id, to - board_Steps(id)), &command);
     return LATER;
 }

@@ -4,6 +4,7 @@
 // POWER=1234 plays one seed, POWER=301-1000 many. Each start of the machine is a process of its own, in the same room.
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageRepos.h"
+#include "config/GuideMotors.h"
 #include "devices/fabric/LoadUp.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
@@ -13,6 +14,7 @@
 #include <random>
 #include <set>
 
+#include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
 
@@ -124,6 +126,18 @@ class Power : public Machine {
             },
             seconds);
     }
+    // Guides that stand more than two motor steps beside the place from which the pass begins.
+    static std::string misplaced_Guides() {
+        const Sim_Access access;
+        std::string names;
+        for (i32 i = 1; i <= YG_All.Nb && YG_All.With_Motor; i++) {
+            const i16 due = running_Pass().YG_Pos_StartOfPass[i];
+            const double apart = motor_Steps(YG[i].Mot.ID_St) - ActCnt_2_YGStep(due, i);
+            if (due != -32768 && std::abs(apart) > 2)
+                names += std::string(" ") + YG[i].Name + " by " + std::to_string(apart);
+        }
+        return names;
+    }
     static void end_As(const char* what) { std::ofstream(END) << what; }
     // Removes the old fabric and casts on again.
     void begin_Anew() {
@@ -161,6 +175,7 @@ TEST_F(Power, leg) {
         noted = last_Pass();
     }
     start(RUN_KNIT);
+    EXPECT_TRUE(wait([] { return misplaced_Guides().empty(); }, 20)) << misplaced_Guides();
     press_Auto();
     if (how == "failure" || how == "dip") {
         const i32 begin = noted;
@@ -267,4 +282,9 @@ TEST(PowerFailure, before_the_comb_rises) {
     ASSERT_EQ(0, change_Machine("one_system"));
     EXPECT_EQ("saved", play_Leg("comb", "5 0 failure"));
     EXPECT_EQ("done", play_Leg("comb", "0 0 none"));
+}
+
+TEST(PowerFailure, guides_stay_in_their_places_however_often_the_piece_goes_on) {
+    ASSERT_EQ(0, chdir("/"));
+    for (i32 i = 0; i < 4; i++) EXPECT_EQ("saved", play_Leg("jersey", "5 0 failure"));
 }

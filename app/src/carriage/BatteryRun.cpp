@@ -12,6 +12,7 @@
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
+#include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
@@ -28,6 +29,7 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
@@ -394,7 +396,12 @@ void follow_Saved_Panel() {
 
 void keep_Saved_Panel() {
     if (!Work.SavedPanel_State) return;
-    for (i32 i = 1; i <= YG_All.Nb; i++) Work.Saved_YG_End[i].Pos_Stop = YG[i].Pos_Saved;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        // The calculated place is exact. The reported one is rounded: it is for guides that stand elsewhere.
+        i16& place = Work.Saved_YG_End[i].Pos_Stop;
+        const i16 reported = place_of_Guide(i, YG[i].Pos_Saved);
+        if (std::abs(reported - place) > 1) place = reported;
+    }
     save_Places(!YG_All.With_Motor || YG_All.Mot.State.Process == YG_MOT_SAVED, true);
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // referenced again before the next run
 }

@@ -11,7 +11,6 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/DelayedActions.h"
-#include "comm/MT_Conf.h"
 #include "comm/MT_Generic_Event.h"
 #include "config/Components.h"
 #include "config/Settings.h"
@@ -33,29 +32,8 @@ constexpr i32 NOT_SEEN = -128; // the guide didn't pass the sensor: the same sta
 
 // ---- The scales of the boards
 
-static i32 set_Scales(const std::function<T_GuideScale(i32 guide)>& scale_of) {
-    return exchange_Static(WAIT_CONF, [&](i32 buffer) {
-        T_Chain chain;
-        for (i32 i = 1; i <= YG_All.Nb; i++) {
-            if (!is_Guide_Fitted(i)) continue;
-            const u16 motor = YG[i].Mot.ID_St;
-            const T_GuideScale scale = scale_of(i);
-            const auto set = [&](u32 parameter, i32 value) {
-                const u8 bytes[] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
-                chain.add(cmd_setConf_IDParam(buffer, boards_of(motor), motor, static_cast<u16>(parameter),
-                                              bytes, 2));
-            };
-            set(IDP::Den, scale.Den);
-            set(IDP::Offset, scale.Offset);
-            set(IDP::Num, scale.Num);
-            chain.add(cmd_setMot_EnableTorque(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 0));
-        }
-        return chain.pFirst;
-    });
-}
-
 static i32 set_Measured_Scales() {
-    return set_Scales([](i32 guide) {
+    return set_GuideScales([](i32 guide) {
         const T_GuideScale scale = calc_GuideScale(guide);
         store_GuideScale(guide, scale);
         return scale;
@@ -298,7 +276,7 @@ static i32 measure_Ends(i32* line) {
         end_init();
         return status;
     };
-    i32 status = set_Scales([](i32) { return T_GuideScale(); });
+    i32 status = set_GuideScales([](i32) { return T_GuideScale(); });
     if (status == 0) status = step(TXT_INIT_GUIDES, [] { return phase_Guides(park_Place); });
     if (status != 0) return status;
     const bool cams = is_Machine_With_Weaving_YG() || is_Machine_With_Popup_YG();

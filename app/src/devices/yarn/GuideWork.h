@@ -37,6 +37,11 @@ struct T_GuideScale {
 };
 T_GuideScale calc_GuideScale(i32 guide); // from its steps at both ends of the bed: YG.Mot.Offset_R, Offset_L
 void store_GuideScale(i32 guide, const T_GuideScale& scale); // in "config.txt", with the motor's component
+T_GuideScale stored_GuideScale(i32 guide);                   // what the board got at the start
+// Gives each board the scale of its guide, and switches the torque off. 0 or a failure.
+i32 set_GuideScales(const std::function<T_GuideScale(i32 guide)>& scale_of);
+// The place of a guide whose board reports this position. The scale is rounded, so the two differ by up to two counts.
+i16 place_of_Guide(i32 guide, i16 reported);
 // While an object lives, positions go to the boards as they are: the application converts none.
 struct T_RawSteps {
     const u32 Before = std::exchange(YG_All.New_Board_Soft, 0);

@@ -1,7 +1,9 @@
 // Yarn guide motors by hand: the adjustment of their positions at both ends of the bed, and the test page.
 #include "Clock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
+#include "comm/MT_Conf.h"
 #include "config/Components.h"
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
@@ -17,6 +19,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 // ---- The scale
@@ -40,11 +43,51 @@ T_GuideScale calc_GuideScale(i32 guide) {
     return scale;
 }
 
+T_GuideScale stored_GuideScale(i32 guide) {
+    const u16 motor = YG[guide].Mot.ID_St;
+    T_GuideScale scale;
+    read_Components_ConfigFile(motor, "Const", IDP::Num, &scale.Num);
+    read_Components_ConfigFile(motor, "Conf", IDP::Den, &scale.Den);
+    read_Components_ConfigFile(motor, "Const", IDP::Offset, &scale.Offset);
+    return scale;
+}
+
 void store_GuideScale(i32 guide, const T_GuideScale& scale) {
     u16 num = scale.Num;
     i16 offset = scale.Offset;
     update_Components_ConfigFile(YG[guide].Mot.ID_St, "Const", IDP::Num, &num);
     update_Components_ConfigFile(YG[guide].Mot.ID_St, "Const", IDP::Offset, &offset);
+}
+
+i16 place_of_Guide(i32 guide, i16 reported) {
+    const auto& mot = YG[guide].Mot;
+    if (YG_All.New_Board_Soft != 1 || mot.Offset_L == mot.Offset_R) return reported;
+    const T_GuideScale scale = stored_GuideScale(guide);
+    const double steps = (reported + scale.Offset) * scale.Num / (4.0 * (1 << (scale.Den & 15)));
+    const double bed = static_cast<i16>(Cnt.Pos_Last) - static_cast<i16>(Cnt.Pos_First);
+    return static_cast<i16>(static_cast<i16>(Cnt.Pos_First) +
+                            std::lround((steps - mot.Offset_R) * bed / (mot.Offset_L - mot.Offset_R)));
+}
+
+i32 set_GuideScales(const std::function<T_GuideScale(i32 guide)>& scale_of) {
+    return exchange_Static(WAIT_CONF, [&](i32 buffer) {
+        T_Chain chain;
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            if (!is_Guide_Fitted(i)) continue;
+            const u16 motor = YG[i].Mot.ID_St;
+            const T_GuideScale scale = scale_of(i);
+            const auto set = [&](u32 parameter, i32 value) {
+                const u8 bytes[] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
+                chain.add(cmd_setConf_IDParam(buffer, boards_of(motor), motor, static_cast<u16>(parameter),
+                                              bytes, 2));
+            };
+            set(IDP::Den, scale.Den);
+            set(IDP::Offset, scale.Offset);
+            set(IDP::Num, scale.Num);
+            chain.add(cmd_setMot_EnableTorque(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 0));
+        }
+        return chain.pFirst;
+    });
 }
 
 static void send_Scale(u16 motor, const T_GuideScale& scale) {

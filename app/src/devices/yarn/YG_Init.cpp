@@ -4,6 +4,7 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "config/Components.h"
+#include "config/GuideMotors.h"
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
@@ -108,6 +109,26 @@ static i32 init_Full_YarnGuides_Mot_All() {
     return is_Ready() ? phase_Guides([](i32 guide) { return YG[guide].Mot.Pos; }) : 0;
 }
 
+// Tells each board where its guide stands. 0 or a failure. The command takes a whole count, but a guide that was sent
+// somewhere in motor steps stands between two counts. So its board is made to count in steps, and the caller must give
+// it its scale back.
+static i32 set_Places() {
+    const bool steps = YG_All.New_Board_Soft == 1;
+    const i32 status = steps ? set_GuideScales([](i32) { return T_GuideScale(); }) : 0;
+    if (status != 0) return status;
+    return exchange_Static(WAIT_TRAVEL, [=](i32 buffer) {
+        T_Chain chain;
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            if (!is_Guide_Fitted(i)) continue;
+            const u16 motor = YG[i].Mot.ID_St;
+            const i16 place = Work.Saved_YG_End[i].Pos_Stop;
+            chain.add(cmd_setMot_Position(buffer, boards_of(motor), ANSWER_WANTED, motor,
+                                          steps ? static_cast<i16>(ActCnt_2_YGStep(place, i)) : place));
+        }
+        return chain.pFirst;
+    });
+}
+
 // After a power failure. The guides stand where the saved pass left them, or on their way there.
 static i32 init_YarnGuides_Mot_Restore_All() {
     if (!is_Ready()) return 0;
@@ -117,20 +138,13 @@ static i32 init_YarnGuides_Mot_Restore_All() {
         YG[i].Mot.State = 0;
         outcome.Target[i] = Work.Saved_YG_End[i].Pos_End;
     }
-    exchange_Static(WAIT_TRAVEL, [](i32 buffer) {
-        T_Chain chain;
-        for (i32 i = 1; i <= YG_All.Nb; i++) {
-            const u16 motor = YG[i].Mot.ID_St;
-            if (is_Guide_Fitted(i) && !Work.Saved_Moved)
-                chain.add(cmd_setMot_Position(buffer, boards_of(motor), ANSWER_WANTED, motor,
-                                              Work.Saved_YG_End[i].Pos_Stop));
-        }
-        return chain.pFirst;
-    });
+    const bool known = !Work.Saved_Moved && set_Places() == 0; // otherwise the motors are homed
+    // Always: an earlier attempt may have failed before this.
+    if (show_Timeout(set_GuideScales(stored_GuideScale), Broadcast[CAN_A].Mask) != 0) return -1;
     const i32 status = phase_All(outcome, [&](i32 buffer, i32 guide) {
         T_CmdEntry* move = move_Guide(buffer, guide, outcome.Target[guide], YG_All.Mot.Speed_1);
         then_Save(buffer, move, guide, outcome.Target[guide]);
-        if (!Work.Saved_Moved) return move;
+        if (known) return move;
         const u16 motor = YG[guide].Mot.ID_St;
         T_CmdEntry* find = cmd_Init_Mot_Shifted(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1,
                                                 YG[guide].Mot.Pos);
