@@ -90,7 +90,7 @@ TEST_F(Messages, every_command_has_its_bytes) {
         {"3 54: 01 33 80 00 01", [] { return cmd_saveMot_State(P, 0x40, YG1_MOT, POS_NOW, 1); }},
         {"4 00: 00 00 80 00 01", [] { return cmd_setDir(P, 0, POS_NOW, 0x80); }},
         {"4 02: 00 00 00 00 01", [] { return cmd_CancelCmdBuffer(P, 0, 8); }},
-        {"4 02: 00 00 00 00 00", [] { return cmd_CancelCmdBuffer(P, 0, 0); }},
+        {"4 02: 00 00 00 00 00", [] { return cmd_CancelCmdBuffer(P, 0, 7); }},
         {"7 40: 00 4C 80 00 00 18", [] { return cmd_getActCnt_OnSelCnt(P, SEL_COUNT_F, POS_NOW, 24); }},
         {"7 02: 00 03 01 00 01", [] { return cmd_setOut_Sel(P, 0, 3, 0x100, 2); }},
         {"7 45: 00 0F 03 36 18 00 00 00 00 05", [] { return cmd_setConf_Shock(P, 0x40, 15, 822); }},

@@ -10,5 +10,5 @@ T_CmdEntry* cmd_getDir(i32 buffer, u64 Slaves) {
     return build_Cmd(buffer, Slaves, MT_GENERIC_MANAGE, 0x41, {W(0), W(POS_NOW)});
 }
 T_CmdEntry* cmd_CancelCmdBuffer(i32 buffer, u64 Slaves, u8 Function, u8 DirIndexMask) {
-    return build_Cmd(buffer, Slaves, MT_GENERIC_MANAGE, Function | 2, {W(0), W(0), B(DirIndexMask != 0)});
+    return build_Cmd(buffer, Slaves, MT_GENERIC_MANAGE, Function | 2, {W(0), W(0), B(DirIndexMask > 7)});
 }

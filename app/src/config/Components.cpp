@@ -18,7 +18,8 @@ i32 insert_Entry(u32 Anchor, const char* Text, i32 Length) {
     return insert_Before({COMPONENTS_SECTION, COMPONENTS_TABLE_Names[Anchor]}, Text, Length) ? -1 : 0;
 }
 
-// Whether no entry may be inserted now. *result: what the inserter then returns, 1 = the component has an entry.
+// True when no entry can be inserted. *result is what the inserter then returns: 1 = the component has an entry, 0 = a
+// run is on, or the configuration has no components.
 bool refuse_Insert(u32 ID_St, i32* result) {
     *result = 0;
     if (find_Path({COMPONENTS_SECTION}) || is_Machine_Running()) return true;
