@@ -40,7 +40,7 @@ void choose_Panel_Left() {
     const bool begun = std::any_of(Package.Panel + 1, Package.Panel + Package.Nb + 1, knitted);
     if (!choose_Next_Panel() || !begun) return;
     Work.Pieces_Done++;
-    Work.Pieces_ToDo = std::max(Work.Pieces_ToDo - 1, 0); // he may have set it to 0 before
+    Work.Pieces_ToDo = std::max(Work.Pieces_ToDo - 1, 0); // the operator may have set it to 0
 }
 
 void choose_First_Panel() {

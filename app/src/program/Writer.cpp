@@ -164,7 +164,8 @@ static void WriteDEZSelections() {
 }
 
 static bool is_pass_empty(const CodedSeq* pass) { // nothing but speed and take-down
-    return pass->LastElem == 6 && pass->Elem[0] == TAG_SPEED && pass->Elem[3] == TAG_TAKEDOWN && pass->BaMovesQty == 0;
+    return pass->LastElem == 6 && pass->Elem[0] == TAG_SPEED && pass->Elem[3] == TAG_TAKEDOWN &&
+           pass->BaMovesQty == 0;
 }
 
 // This step and the next are empty passes.
