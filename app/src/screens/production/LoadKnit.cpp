@@ -57,6 +57,9 @@ struct T_Load {
 static std::string without_Extension(const std::string& name) {
     return name.size() < 4 ? std::string() : name.substr(0, name.size() - 4);
 }
+static void remove_or_Report(const std::string& path) {
+    if (remove_File(path.c_str()) != 0) perror("rm");
+}
 static bool move_File(const std::string& from, const std::string& to) {
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     LOG_ERROR("Erreur : rename %s", to.c_str());
@@ -101,7 +104,7 @@ static bool take_Production_File(T_Load* load, const char* name) {
 // ---- Installation
 
 static void refuse_File(const T_Load& load) {
-    remove_File(TMP_FILE);
+    remove_or_Report(TMP_FILE);
     if (!NC_Production_Enabled() || !load.is_Production_File()) return;
     NC_Enable_Production(0);
     if (load.Production_Before) forget_Sample();
@@ -166,7 +169,7 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
         break;
     default: break;
     }
-    if (remove_It) remove_File((WORK_DIR + load.Previous).c_str());
+    if (remove_It) remove_or_Report(WORK_DIR + load.Previous);
     clear_Menu();
 }
 
