@@ -220,7 +220,7 @@ void remove_DirContent(const char* path) {
 void Check_USBMount() {
     const char* own = "/home/user/usbmount";
     const std::string command = "  mount -t vfat $USBDEV $1";
-    if (File_Size(own) > 0) return; // an empty one is what a power cut has left
+    if (File_Size(own) > 0) return; // a power cut may have left it empty
     std::ifstream source("/bin/usbmount");
     if (!source) return;
     std::string text;

@@ -83,4 +83,4 @@ std::vector<std::string> list_Files(const char* directory); // names as a shell'
 void remove_Tree(const char* path);       // a file, or a directory with its content; it may be missing
 void remove_DirContent(const char* path); // the content of a directory; the directory stays
 
-void Check_USBMount(); // makes the mount script "/home/user/usbmount" from the board's own when it is missing
+void Check_USBMount(); // makes the mount script "/home/user/usbmount" from the board's own, if it is missing or empty

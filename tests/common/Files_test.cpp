@@ -52,6 +52,7 @@ TEST(Files, CopiesWhateverTheNameIs) {
 }
 
 TEST(Files, MountsForTheTimeOfTheCall) {
+    write_File("/home/user/usbmount", ""); // left by a power cut in the first start
     Check_USBMount();
     EXPECT_TRUE(grep("  mount -t vfat $USBDEV $1 -o utf8", "/home/user/usbmount", 1));
     EXPECT_EQ(Detect_USB_State(), 0);

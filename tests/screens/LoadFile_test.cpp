@@ -141,7 +141,9 @@ TEST_F(LoadFile, ForeignTextsAreRefused) {
         run_Program({"gzip", "-f", "/media/sda1/TEXTS.CSV"});
         run_Program({"mv", "/media/sda1/TEXTS.CSV.gz", "/media/sda1/TEXTS.CSV.GZ"});
         keys_Typed = {USB, KEY_ENTER, KEY_OK};
+        Screen.Header_Refresh = 0;
         hmi_Load_Texts();
+        EXPECT_EQ(1, Screen.Header_Refresh) << "the name of a batch begins with a text";
         EXPECT_EQ(keys_Typed.empty(), !c.taken) << "he is asked for his OK when they are refused";
         EXPECT_EQ(comment_Text(last), before);
         EXPECT_FALSE(FileExists("/home/user/save/config/TEXTS.CSV.GZ"));
