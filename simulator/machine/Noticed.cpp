@@ -115,7 +115,10 @@ static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle
     for (const Sim_Feed& feed : pass.feeds) {
         if (feed.system != system || feed.last - feed.first < 3) continue;
         if (feed.first < 1 || feed.last > size.Needles) continue; // the way to its trap or out of it
-        if (feed.broken_Off) continue;                            // it may have been on that way
+        // Broken off, it may have been on that way. The rest of the way may lie beside the fabric.
+        if (std::any_of(pass.feeds.begin(), pass.feeds.end(),
+                        [&](const Sim_Feed& part) { return part.name == feed.name && part.broken_Off; }))
+            continue;
         bool any = false;
         for (i32 n = feed.first; n <= feed.last; ++n) any |= work.works(static_cast<size_t>(n));
         if (!any)
