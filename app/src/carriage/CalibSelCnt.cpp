@@ -8,7 +8,6 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnGuides.h"
 #include "gui/DFB_Image.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
@@ -110,7 +109,6 @@ static i32 ctrl_Calibrate_SelCnt() {
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
     SelCnt_Calibrated = true;
-    cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     for (T_AdjSelCnt& side : AdjSelCnt) side = {};
     const T_ServiceEnd end = run_ServiceMove(

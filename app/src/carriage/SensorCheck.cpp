@@ -12,7 +12,6 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnGuides.h"
 #include "gui/DFB_Image.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
@@ -103,7 +102,6 @@ static i32 ctrl_Sensor_SelCnt() {
     if (!Cnt.Adjusted) return tell(TXT_COUNTER_NOT_ADJUSTED);
     SensorCheck.Nb = 1;
     if (!get_Int_Value_FromHMI(TXT_NB_RUNS, &SensorCheck.Nb, 1, 9999)) return 0;
-    cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     const u8 shock = Shock.Enable;
     Shock.Enable = 0;

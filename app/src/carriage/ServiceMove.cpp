@@ -322,7 +322,7 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     T_ServiceEnd result;
     end_init();
     note_Parked();
-    if (!YG_All.With_Motor) cmd_YarnGuides_Out_All(0); // the carriage would take the guides along
+    cmd_YarnGuides_Out_All(0); // the carriage would take the guides along
     result.Status = raise_Feet();
     if (result.Status != 0) return result;
     // Also clears the commands that boards keep for carriage positions.
