@@ -1,5 +1,6 @@
 #include "Fixture.h"
 #include "Log.h"
+#include "config/Vocabulary.h"
 #include "devices/DeviceAlarms.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Param.h"
@@ -39,14 +40,13 @@ TEST_F(Hmi, AlarmsNameTheBoardOrPart) {
     const struct {
         u16 Component;
         const char* Text;
-    } cams[] = {{254, " 1 Front N° 3"},
-                {233, " 2 Back Right"},
-                {188, " 1 Front Left"},
-                {239, " 3 Back"},
-                {283, " 2 Back N° 8"}};
+    } cams[] = {{CAM_3_CTRL_S1_F, " 1 Front N° 3"},       {CAM_TRANSF_R_CTRL_S2_B, " 2 Back Right"},
+                {CAM_TRANSF_L_CMD_S1_F, " 1 Front Left"}, {TRANSF_CTRL_S3_B, " 3 Back"},
+                {CAM_9_CMD_S2_F, " 2 Front N° 9"},        {CAM_KN_L_CMD_S2_F, " 2 Front"},
+                {CAM_8_CTRL_S2_B, " 2 Back N° 8"}};
     for (const auto& cam : cams) {
         disp_Alarm_SystCams(1, cam.Component);
-        EXPECT_EQ(behind(18), cam.Text) << cam.Component;
+        EXPECT_EQ(behind(18), cam.Text);
     }
     disp_Alarm(9998); // missing
     EXPECT_STREQ(Screen.Alarm.Text, "Alarm (9998) : Unspecified fault");

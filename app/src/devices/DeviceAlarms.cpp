@@ -30,8 +30,7 @@ void build_Alarm_SystCams(u64, u16 component) {
     if (has("TRANSF_R_")) append_AlarmString(" " + menu_Text(MENU_RIGHT));
     if (has("TRANSF_L_")) append_AlarmString(" " + menu_Text(MENU_LEFT));
     i32 number = 0;
-    if (std::sscanf(name.c_str(), "CAM_%d", &number) == 1 && has("_CTRL_"))
-        append_AlarmString(" N° %d", number);
+    if (std::sscanf(name.c_str(), "CAM_%d", &number) == 1) append_AlarmString(" N° %d", number);
 }
 
 void disp_Alarm_SystCams(u64 slaves, u16 component) {
