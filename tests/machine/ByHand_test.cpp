@@ -6,7 +6,6 @@
 #include "devices/fabric/LoadUp.h"
 #include "devices/hmi_Manual.h"
 #include "devices/yarn/IntarsiaBlow.h"
-#include "hmi/HMI_Menu.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/InterfacesInternal.h"
@@ -188,23 +187,48 @@ TEST_P(SolenoidsByHand, the_carriage_leaves_a_guide_whose_output_was_left_on) {
     EXPECT_EQ(place, sim_Panel("guide 2R"));
 }
 
-TEST_P(SolenoidsByHand, are_not_offered_in_a_run) {
-    static i32 offered;
-    const auto look = [] {
-        get_Keycode = []() -> u16 {
-            offered = menu_gen.Menu.Enable[0];
-            return press_Slowly();
-        };
-        u8 restart = 0;
-        run_MenuPath("4-1", &restart);
-        get_Keycode = poll_Operator;
-        return offered;
+// The operator looks at the page, then stops rows at many places, and on the page switches every output the other way.
+TEST_P(SolenoidsByHand, are_as_the_row_needs_them_before_it_goes_on) {
+    const auto outputs = [] {
+        std::string states;
+        for (u16 first : {YG1_CMD_S1, YG1_CMD_S2})
+            for (u16 i = 0; i < 6; i++) states += std::to_string(sim_Output(static_cast<u16>(first + i)));
+        return states;
     };
-    EXPECT_EQ(1, look());
-    knit("stripes");
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
-    stop_Row();
-    EXPECT_EQ(0, look());
-    press_Auto();
-    EXPECT_TRUE(wait(is_Idle, 600));
+    const auto open_Page = [](const std::deque<u16>& keys) {
+        keys_Pressed = keys;
+        get_Keycode = press_Slowly;
+        u8 restart = 0;
+        run_MenuPath("4-1-1", &restart);
+        get_Keycode = poll_Operator;
+    };
+    knit("shared_track");
+    i32 carried = 0;
+    for (i32 i = 0; i < 40 && !is_Idle(); i++) {
+        SCOPED_TRACE(i);
+        pause(1700);
+        if (is_Idle()) break;
+        stop_Row();
+        const std::string needed = outputs();
+        carried += needed.find('1') != needed.npos;
+        std::deque<u16> keys;
+        for (char state : needed) {
+            if (i > 0) keys.push_back(state == '1' ? KEY_F5 : KEY_F2);
+            keys.push_back(KEY_DOWN);
+        }
+        open_Page(keys);
+        EXPECT_EQ(i == 0, needed == outputs());
+        if (i % 2) {
+            sim_Panel("press MAN");
+            EXPECT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
+            EXPECT_EQ(needed, outputs());
+            sim_Panel("release MAN");
+            ASSERT_TRUE(wait(stands, 5));
+        }
+        press_Auto();
+    }
+    EXPECT_GT(carried, 5);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (i32 i = 1; i <= YG_All.Nb; i++) EXPECT_EQ(YG[i].Name, sim_Trap_Yarn(YG[i].Trap.Num));
 }

@@ -133,28 +133,39 @@ TEST_F(CamPage, moves_the_cams_of_a_function) {
 
 // ---- Faults
 
-// A watched cam raises an alarm until it is back in its place; any other one is switched back.
-TEST_F(CamPage, a_cam_switched_in_a_stopped_row_is_back_before_it_goes_on) {
-    get_Keycode = poll_Operator;
-    knit("transfer");
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
-    stop_Row();
-    const i32 level = sim_Output(CAM_9_CMD_S1_F);
-    set_Out_General(CAM_9_CMD_S1_F, !level);
-    pause(500);
-    EXPECT_EQ(!level, sim_Output(CAM_9_CMD_S1_F));
-    sim_Panel("press MAN");
-    ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
-    EXPECT_EQ(level, sim_Output(CAM_9_CMD_S1_F));
-    sim_Panel("release MAN");
-    ASSERT_TRUE(wait(stands, 5));
+using CamsByHand = OnMachine<std::string>;
+INSTANTIATE_TEST_SUITE_P(, CamsByHand,
+                         testing::Values("ten_cams", "eight_cams", "four_cams", "three_systems"));
 
-    const i32 watched = sim_Output(CAM_8_CMD_S1_F);
-    set_Out_General(CAM_8_CMD_S1_F, !watched);
-    for (i32 i = 0; i < 2; i++) {
-        EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 1; }, 5));
-        if (i == 1) set_Out_General(CAM_8_CMD_S1_F, static_cast<u8>(watched));
-        reset_AlarmConfirmation();
+static std::vector<i32> cams_Set() {
+    std::vector<i32> states;
+    for (i32 i = 0; i < SystCams.Nb; i++) states.push_back(sim_Output(SystCams.ID_St_Cmd[i]));
+    return states;
+}
+
+// Also in the moment when the cams have just been set for the row, and their inputs are not watched yet.
+TEST_P(CamsByHand, are_as_the_row_needs_them_before_it_goes_on) {
+    knit("transfer");
+    const auto in_Row = [] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; };
+    const auto is_Setting = [] {
+        return std::count(SystCams.State, SystCams.State + SystCams.Nb, NOT_KNOWN) > SystCams.Nb / 5;
+    };
+    ASSERT_TRUE(wait(in_Row, 60));
+    stop_Row();
+    for (i32 i = 0; i < 6; i++) {
+        SCOPED_TRACE(i);
+        const std::vector<i32> needed = cams_Set();
+        for (i32 cam = 0; cam < SystCams.Nb; cam++)
+            set_Out_General(SystCams.ID_St_Cmd[cam], static_cast<u8>(!needed[cam]));
+        pause(500);
+        EXPECT_NE(needed, cams_Set());
+        EXPECT_EQ(0, get_Nb_Alarms_Display());
+        sim_Panel("press MAN");
+        ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
+        EXPECT_EQ(needed, cams_Set());
+        ASSERT_TRUE(wait(is_Setting, 60));
+        sim_Panel("release MAN");
+        ASSERT_TRUE(wait(stands, 5));
     }
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -162,6 +173,25 @@ TEST_F(CamPage, a_cam_switched_in_a_stopped_row_is_back_before_it_goes_on) {
 }
 
 using DeviceFaults = Machine;
+
+TEST_F(DeviceFaults, a_cam_that_stays_where_the_operator_has_switched_it_stops_the_row) {
+    knit("transfer");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
+    stop_Row();
+    const i32 needed = sim_Output(TRANSF_CMD_S1_F);
+    set_Out_General(TRANSF_CMD_S1_F, !needed);
+    pause(500);
+    sim_Panel("input TRANSF_CTRL_S1_F " + std::to_string(!needed));
+    sim_Panel("press MAN");
+    EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 1; }, 5));
+    EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, "(18)")) << Screen.Alarm.Text;
+    sim_Panel("release MAN");
+    sim_Panel("mend");
+    reset_AlarmConfirmation();
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
 
 // Its input is not watched.
 TEST_F(DeviceFaults, a_sinker_switched_in_a_stopped_row_is_back_before_it_goes_on) {

@@ -17,6 +17,7 @@
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
+#include "devices/yarn/YarnGuides.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
@@ -119,8 +120,9 @@ i32 carriage_Awaits() {
 
 static T_CmdEntry* cmd_Car_Move_Man(i32 buffer) {
     if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
+    restore_YarnGuides_Out();
+    restore_SystCams();
     T_Chain chain;
-    cmd_SystCams_Restore(buffer, chain);
     cmd_Sinker_Restore(buffer, chain);
     chain.add(cmd_Car_Drive(buffer));
     chain_Air(buffer, chain, 1);
@@ -142,7 +144,7 @@ void go_On_Manual(bool ask_Guides) {
         cmd_Supply_SetOff(buffer, chain);
         chain.add(cmd_Car_Move_Man(buffer));
     });
-    repeat_Refused(); // after cmd_Car_Move_Man, which has set the cams to their recorded state
+    repeat_Refused(); // after cmd_Car_Move_Man, which has set the sinkers to their recorded state
     if (Buttons.Auto && may_Set_Off(START_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
 }
 

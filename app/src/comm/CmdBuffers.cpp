@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "comm/CanLink.h"
 #include "comm/CmdLock.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
@@ -81,7 +82,7 @@ void reclaim_Cmds(i32 buffer) {
 static i32 find_FinishedCmd(i32 buffer) {
     for (i32 i = first_Free(buffer); i < CmdStruct[buffer].NbCmd_Used; ++i) {
         T_CmdEntry& cmd = CmdStruct[buffer].CmdTable[i];
-        if (!is_Finished(cmd)) continue;
+        if (!is_Finished(cmd) || is_Output_ofPass(cmd)) continue;
         free_Cmd(cmd);
         return i;
     }

@@ -1,6 +1,7 @@
 #include "comm/Component_General.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -20,7 +21,10 @@ template <class Build> static i32 send_AtOnce(Build build) {
 i32 set_Out_General(u16 ID_St, u8 State) {
     const u64 Slaves = boards_of(ID_St);
     if (!is_Machine_Running()) return confirm_Timeout(set_Out_Static(ID_St, State), Slaves);
-    return send_AtOnce([&](i32 buffer) { return cmd_Out(buffer, ID_St, State); });
+    return send_AtOnce([&](i32 buffer) {
+        By_Hand[ID_St] = 1;
+        return cmd_Out(buffer, ID_St, State);
+    });
 }
 
 i32 set_Dac_General(u16 ID_St, i16 Value) {

@@ -404,6 +404,35 @@ void repeat_Unanswered() {
     }
 }
 
+// ---- Outputs switched by hand
+
+bool is_Output_ofPass(const T_CmdEntry& cmd) {
+    const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+    return msg && msg->MT == MT_GENERIC_OUT && msg->FunctionNb() == SET_OUT && msg->Word(4) != POS_NOW;
+}
+
+void restore_Output(u16 ID_St, u8 before) {
+    const i32 s = CmdManage.READ_CurrentIndex;
+    if (before != NOT_KNOWN) send_pCmd(s, cmd_Out(s, ID_St, before));
+    // In the order in which the carriage meets their places. Two guides may share the output in one row.
+    using T_Place = std::pair<i32, const T_CmdEntry*>;
+    for (T_Place last = {INT32_MIN, nullptr};;) {
+        T_Place next = {INT32_MAX, nullptr};
+        for_All(s, [&](const T_CmdEntry& cmd) {
+            if (!cmd.isSent || !is_Output_ofPass(cmd)) return;
+            const T_MsgRecord& msg = *msg_of(cmd.Msg_Cmd);
+            if (msg.Word(2) != ID_St) return;
+            const T_Place place = {static_cast<i16>(msg.Word(4)) * CmdStruct[s].Dir, &cmd};
+            if (place > last && place < next) next = place;
+        });
+        if (!next.second) return;
+        last = next;
+        T_MsgRecord again = *msg_of(next.second->Msg_Cmd);
+        again.Function &= ~ANSWER_WANTED; // the first answer counts
+        send_Msg(&again);
+    }
+}
+
 // ---- Cut off: commands of the running pass to motors without power
 
 template <class Use> static void for_CutOff(Use use) {

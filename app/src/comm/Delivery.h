@@ -26,6 +26,7 @@
 // carriage/HandOver.cpp, or by the caller of the exchange.
 #include "Atomic.h"
 #include "Types.h"
+#include "records/Bus.h"
 #include "records/CmdStruct.h"
 
 // ---- Answers. carriage/Matching.cpp calls these on the bus reader, exchange lock held. `buffer` holds the
@@ -49,6 +50,16 @@ void repeat_Unanswered(); // call it again and again; any thread that waits for 
 // only watches are repeated, because the one for the return of the power may be among them.
 void repeat_Refused(bool watches_Only = false);
 void resume_Moves(); // the power is back and the operator has pressed MAN: repeats what was cut off
+
+// ---- Outputs that the operator has switched in a stopped row
+// 1 = switched: set_Out_General sets it. Its device puts the output back before the carriage goes on, and clears it.
+inline Atomic<u8> By_Hand[NB_COMPONENT_NAMES];
+// Switches the output as the row needs it where the carriage stands: first to its state `before` the row, which may be
+// NOT_KNOWN when the row has changed it since. Then the row's own commands are sent again: the boards do those at once
+// whose place the carriage has passed. Bus reader, command lock held.
+void restore_Output(u16 ID_St, u8 before);
+// One of those commands: it switches an output at a place of the carriage, and keeps its entry until the pass ends.
+bool is_Output_ofPass(const T_CmdEntry& cmd);
 
 // ---- Commands that are cut off
 void confirm_CutOff(); // bus reader: the safety chain reports that the power is off, if only for a moment

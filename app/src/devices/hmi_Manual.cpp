@@ -34,6 +34,16 @@ static void home_Motor(u16 ID_St) {
     });
 }
 
+// The row moves guides and load-up until the carriage has come to rest.
+static bool moves_Row() {
+    return while_Driven() || (is_Machine_Running() && McState.CarMvt == CAR_MVT_STOPPING);
+}
+static bool may_Drive_AtRest() {
+    if (!moves_Row()) return may_Drive();
+    disp_Comment(TXT_CARRIAGE_MOVES);
+    return false;
+}
+
 // ---- Yarn guides with solenoids: six outputs per system, shared by eight guides
 
 static constexpr i32 OUTPUTS = 6;
@@ -76,7 +86,7 @@ u16 hmi_Control_YarnGuides() {
     };
     const auto operate = [=](u8 on) {
         return [=](i32 i) {
-            if (!may_Drive()) return;
+            if (!may_Drive_AtRest()) return;
             show(i, true);
             const u16 output = YG[i % OUTPUTS + 1].Out_ID[i / OUTPUTS];
             confirm_Refusal(set_Out_General(output, on), output);
@@ -135,16 +145,6 @@ u16 hmi_Control_YarnPick() {
 
 // ---- Load-up motors
 
-// The row moves the motors until the carriage has come to rest.
-static bool has_Row_LoadUp() {
-    return while_Driven() || (is_Machine_Running() && McState.CarMvt == CAR_MVT_STOPPING);
-}
-static bool may_Drive_LoadUp() {
-    if (!has_Row_LoadUp()) return may_Drive();
-    disp_Comment(TXT_CARRIAGE_MOVES);
-    return false;
-}
-
 static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
     if (!component_exists(motor.ID_Cmd)) return;
     note_LoadUp_Place(motor);
@@ -169,13 +169,13 @@ u16 hmi_Control_LoadUp_Mot() {
     i16 Target = 0;
     const auto move_To = [&](i16 target) {
         return [&, target](i32 m) {
-            if (!may_Drive_LoadUp()) return;
+            if (!may_Drive_AtRest()) return;
             Moved[m] = true;
             move_LoadUp(LoadUp.Mot[m], Target = target);
         };
     };
     const auto home = [](i32 m) {
-        if (!may_Drive_LoadUp()) return;
+        if (!may_Drive_AtRest()) return;
         note_LoadUp_Place(LoadUp.Mot[m]);
         home_Motor(LoadUp.Mot[m].ID_Cmd);
     };
@@ -186,6 +186,6 @@ u16 hmi_Control_LoadUp_Mot() {
                                   {KEY_F5, FN_UP, move_To(LoadUp.Up_NbSteps)},
                                   {KEY_ENTER, 0, repeat}});
     for (i32 m = 0; m < 2; ++m)
-        if (Moved[m] && !has_Row_LoadUp()) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
+        if (Moved[m] && !moves_Row()) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
     return key;
 }

@@ -70,8 +70,7 @@ static u16 configure_Comb(u8* restart) {
 
 static T_Lines controls() {
     const bool works = is_Machine_Running();
-    // In a stopped row the guides hang on their outputs: nothing would put them back.
-    return {{MENU_YARN_GUIDE, run<hmi_Control_YarnGuides>, !works && !YG_All.With_Motor},
+    return {{MENU_YARN_GUIDE, run<hmi_Control_YarnGuides>, !YG_All.With_Motor},
             {MENU_STITCH_CAMS, run<hmi_Control_SystCams_General>, true, ICON_CAMS},
             {MENU_YARN_PICKERS, run<hmi_Control_YarnPick>, YarnPick.Enable != 0, ICON_PICKERS},
             {MENU_LOAD_UP, run<hmi_Control_LoadUp_Mot>, has_LoadUpMotors(), ICON_LOAD_UP},

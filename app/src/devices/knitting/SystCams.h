@@ -33,9 +33,9 @@ i32 cmd_SystCams_All(u8 state);
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain);
 u8 is_ID_St_SystCams_With_Diff_State(u16 component,
                                      u8 level); // 1 = the input contradicts the state of its cam
-// Before the carriage goes on: sends the state of the pass to all cams without a control input, because they may have
-// been switched by hand.
-void cmd_SystCams_Restore(i32 buffer, T_Chain& chain);
+// Before the carriage goes on: cams that were switched by hand in a stopped row get the state that the row needs. Until
+// they have had time to move, their inputs raise no alarm. Bus reader, command lock held.
+void restore_SystCams();
 
 // Answer handlers: record the state of the cam that the command names. Bus reader.
 i32 manage_SystCams_Ctrl_Disable(T_CmdEntry* command);

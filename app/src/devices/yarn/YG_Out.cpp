@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
+#include "comm/Delivery.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Machine.h"
@@ -86,6 +87,12 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
         }
     }
     return 0;
+}
+
+void restore_YarnGuides_Out() {
+    for (const u16 first : FIRST_OUT)
+        for (u16 output = first; output < first + 6; output++)
+            if (By_Hand[output].exchange(0)) restore_Output(output, 0);
 }
 
 // ---- All guides
