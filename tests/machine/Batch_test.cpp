@@ -524,6 +524,12 @@ TEST_F(SupplyFaultInTransition, SwitchesOffWhenTheBatteryWarns) {
     sim_Panel("supply warning");
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
 }
+TEST_F(SupplyFaultInTransition, SwitchesOffWhenTheTransitionHadJustEnded) {
+    ASSERT_TRUE(wait([] { return !Package.Synth_Panel; }, 2000));
+    fail_Supply();
+    sim_Panel("supply warning");
+    EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
+}
 
 // An emergency stop just before the first pass of the transition: the machine waits for the operator.
 TEST_F(Machine, BatchStandsAfterAnEmergencyStopBetweenPanels) {

@@ -205,7 +205,7 @@ void resume_Motors() {
 static void chain_Devices(i32 buffer, T_Chain& chain, u16 ID_St) {
     const auto watch_Supply = [&](T_ComponentHandler pFn) {
         Component[ALIM_WARN].Callback = pFn;
-        chain.add(cmd_Watch(buffer, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
+        chain.add(cmd_Watch(buffer, ALIM_WARN, 1, 0)); // at once, as in cmd_InsSecurity_AlimCtrl
     };
     if (get_Battery_With() && ID_St != ALIM_FAULT && ID_St != ALIM_WARN && ID_St != POWER_CTRL &&
         !ALIM_WARN_Ctrl && ALIM_FAULT_Ctrl)
