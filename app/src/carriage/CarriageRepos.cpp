@@ -13,6 +13,7 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/Prompt.h"

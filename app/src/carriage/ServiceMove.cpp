@@ -13,7 +13,6 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "devices/Power.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_Busy.h"
@@ -315,8 +314,6 @@ static i32 end_Move(bool* pCompleted) {
     set_Out_Static(AUTO_LMP, 0);
     return Status ? Status : Ended;
 }
-
-i32 raise_Feet() { return LoadUp.With_Motor && ctrl_Power() != 1 ? -1 : init_LoadUp_All(); }
 
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     T_ServiceEnd result;

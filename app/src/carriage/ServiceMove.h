@@ -28,10 +28,6 @@ struct T_ServiceEnd {
 };
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
 
-// Before the carriage moves outside runs: a foot of the load-up that a stopped run or a test has left down would run into
-// the yarn guides. 0, or a status whose alarm is on the screen. Main thread.
-i32 raise_Feet();
-
 // The movement was stopped on its way or has failed: its measurements are useless.
 inline Atomic<u8> CalibrationAborted;
 

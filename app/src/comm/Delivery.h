@@ -29,8 +29,7 @@
 #include "records/Bus.h"
 #include "records/CmdStruct.h"
 
-// ---- Answers. carriage/Matching.cpp calls these on the bus reader, exchange lock held. `buffer` holds the
-// command.
+// ---- Answers. carriage/Matching.cpp calls these on the bus reader, exchange lock held. `buffer` holds the command.
 void take_Answer(i32 buffer, T_CmdEntry& cmd, T_MsgRef answer); // also events; takes over the record
 // The command is done or has failed, as if `boards` had answered. Also for a watch whose input reports while the answer
 // is missing: the report shows that the board has got the command.

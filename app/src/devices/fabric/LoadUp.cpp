@@ -7,6 +7,7 @@
 #include "config/Components.h"
 #include "devices/Device.h"
 #include "devices/DeviceAlarms.h"
+#include "devices/Power.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
@@ -238,6 +239,18 @@ i32 init_LoadUp_All() {
         show_Failure(status, motor);
         return status;
     }
+    return 0;
+}
+
+static bool is_Up(const T_LoadUpMot& motor) { // after its initialisation, or where a row raises it
+    i16 place = 0;
+    return get_Mot_Position_Static(motor.ID_Cmd, &place) == 0 &&
+           (place == 0 || place == bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset));
+}
+i32 raise_Feet() {
+    if (!LoadUp.With_Motor) return set_Outputs(0);
+    for (const T_LoadUpMot& motor : LoadUp.Mot)
+        if (is_Usable(motor) && !is_Up(motor)) return ctrl_Power() == 1 ? init_LoadUp_All() : -1;
     return 0;
 }
 
