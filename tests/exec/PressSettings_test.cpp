@@ -131,6 +131,14 @@ TEST_F(Program, PressOffKnowsItsNeedles) {
     Press_Off_Set_Bounds(223, 164, 1, 200, 30);
     EXPECT_EQ(Press_Off_Read_Bound_R(), 164);
     EXPECT_EQ(Press_Off_Read_Last(), 453);
+
+    Press_Off_Set_Bounds_MA(238, 179, 200);
+    Press_Off_Set_Bounds(238, 189, 1, 190); // half-way to two narrower ones: all of both, and still a gap
+    Press_Off_Set_Bounds(448, 439, 1);      // older fabric beside the second one
+    EXPECT_EQ(Press_Off_Read_Bound_R(), 179);
+    EXPECT_EQ(Press_Off_Read_Bound_L(), 238);
+    EXPECT_EQ(Press_Off_Read_Offset_MA(), 200);
+    EXPECT_EQ(Press_Off_Read_Last(), 448);
 }
 
 TEST_F(Program, GuidesFindTheirPlaceBesideOldAndNewFabric) {

@@ -692,6 +692,21 @@ TEST_P(SideBySide, LeaveNothingOfThePanelBefore) {
 }
 INSTANTIATE_TEST_SUITE_P(All, SideBySide, testing::Values("wrap", "jacket"));
 
+// The second panel's pieces are narrower: loops of the first one's stay beside them, and none hang between.
+TEST_F(ThreeSystems, CastOnTwoPiecesWhereTwoWiderOnesHang) {
+    load_Batch("jacket");
+    PressOn.SampleBased = PressOff.SampleBased = 1;
+    for (const i16 panel : {1, 2}) {
+        Package.Current = Sample.Current = panel;
+        start_Menu(RUN_PRESSON);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 600));
+        work_Run_End(RUN_PRESSON);
+    }
+    EXPECT_EQ(panel_Needles(1), sim_Fabric());
+    EXPECT_EQ(0, check_Bounds_PressOff()); // the operator can press off both
+}
+
 // Fabric hangs on the whole bed after a press-on, so the guides have no place beside it between the first two panels.
 // An automatic start removes it.
 TEST_F(ThreeSystems, RefuseABatchWhileOldFabricIsInTheWay) {

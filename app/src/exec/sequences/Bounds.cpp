@@ -26,22 +26,26 @@ static bool is_Range_Usable(i32 first, i32 last) {
 
 // ---- The fabric of the last panel
 
-static bool is_Recorded(i32 left, i32 right) {
-    const i32 first = PressOff.Bound_R, offset = Press_Off_Read_Offset_MA();
-    return (right >= first && left <= PressOff.Bound_L) ||
-           (offset && right >= first + offset && left <= Press_Off_Read_Last());
-}
-
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset, i32 wider) {
     if (merge && PressOff.Bound_R > 0) {
-        if (right <= 0 || (!offset && is_Recorded(left, right))) return;
-        if ((offset != 0) != (PressOff.MultiArticle != 0)) { // one and two articles: merged to a single range
-            PressOff.Bound_L = Press_Off_Read_Last();
-            left += offset + wider;
-            offset = wider = 0;
-        }
-        left = std::max<i32>(PressOff.Bound_L, left);
+        if (right <= 0) return;
+        // First and last needles of the second articles. A single range stands for both articles.
+        const i32 old_Right_2 = PressOff.Bound_R + Press_Off_Read_Offset_MA(),
+                  old_Left_2 = Press_Off_Read_Last();
+        i32 right_2 = right + offset, left_2 = left + offset + wider;
+        // One that leaves the recorded gap free only widens the article on its side.
+        if (!offset && left <= PressOff.Bound_L)
+            right_2 = left_2 = old_Right_2;
+        else if (!offset && right >= old_Right_2)
+            right = left = PressOff.Bound_R;
         right = std::min<i32>(PressOff.Bound_R, right);
+        left = std::max<i32>(PressOff.Bound_L, left);
+        right_2 = std::min(old_Right_2, right_2);
+        left_2 = std::max(old_Left_2, left_2);
+        const bool gap = left < right_2;
+        if (!gap) left = std::max(left, left_2);
+        offset = gap ? right_2 - right : 0;
+        wider = gap ? left_2 - left - offset : 0;
     }
     PressOff.Bound_L = left;
     PressOff.Bound_R = right;

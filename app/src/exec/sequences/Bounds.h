@@ -7,8 +7,9 @@
 #include "records/Package.h"
 
 // ---- The fabric of the last panel, as exec/Hanging.h records it
-// merge: the range grows, it never shrinks. offset: distance to the second article, 0 = there is none; wider: by how
-// many needles that one is wider than the first.
+// merge: the record grows, it never shrinks; two articles become one range when no gap is left between them.
+// offset: distance to the second article, 0 = there is none; wider: by how many needles that one is wider than
+// the first.
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset = 0, i32 wider = 0);
 void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider = 0);
 i32 Press_Off_Read_Bound_R(); // -1 not known, 0 the bed is empty
