@@ -536,6 +536,18 @@ TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
     reset_AlarmConfirmation();
     EXPECT_EQ(0u, alarm_Shown());
 }
+// Outside a run. The board refuses the watch for the return of the supply, also when it is repeated.
+TEST_F(FirstPass, the_return_of_the_supply_is_noticed_although_its_watch_was_refused) {
+    ALIM_FAULT_Ctrl = 1;
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    sim_Panel("fail ALIM_FAULT 5 2 3");
+    sim_Panel("supply fault");
+    pause(500);
+    sim_Panel("supply ok");
+    EXPECT_EQ(0, sim_Output(POWER_VAL));
+    pause(6000);
+    EXPECT_EQ(1, sim_Output(POWER_VAL));
+}
 // AUTO does nothing while a cover is open.
 TEST_F(FirstPass, the_alarm_of_an_open_cover_stays_when_it_is_answered) {
     ALIM_FAULT_Ctrl = 1;

@@ -21,7 +21,8 @@
 
 // How long a supply fault may last outside a run before the application ends; shorter when a panel was saved.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
-static T_DelaySlot pending_Stop = -1;
+constexpr i32 WATCH_AGAIN = 5000; // ms between two watches for the return of the supply
+static T_DelaySlot pending_Stop = -1, pending_Watch = -1;
 
 static void switch_Off(u16 component) {
     if (component_exists(component)) send_Out_Now(component, 0);
@@ -66,6 +67,14 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
+// Delayed action during a supply fault. The board may have refused or missed the first watch for the return of the
+// supply. It reports at once when the supply is back already.
+static i32 watch_Return(u32) {
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ALIM_FAULT, 0, 0)); });
+    start_Delay(pending_Watch, WATCH_AGAIN, watch_Return);
+    return 0;
+}
+
 static void tell_SupplyFault() {
     disp_Alarm(ALARM_SUPPLY_FAULT);
     disp_Comment(TXT_SWITCHING_OFF);
@@ -90,10 +99,12 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     if (!power) {
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
+        start_Delay(pending_Watch, WATCH_AGAIN, watch_Return);
         tell_SupplyFault();
         ErrState.Power_Went = ALARM_SUPPLY_FAULT;
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
+        cancel_Delay(pending_Watch);
         clear_Alarm();
         if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // an alarm that the supply fault had covered
         get_SavedPanel_State() ? disp_Comment(TXT_POWER_FAILURE) : clear_Comment();
