@@ -252,11 +252,12 @@ TEST_F(Service, the_carriage_does_not_start_when_an_input_is_not_watched) {
     EXPECT_EQ(1, ctrl_Car_Reposition());
 }
 
-// The operator moves it to a sensor, and the command that stops it there gets lost. It is sent again in time.
-TEST_F(Service, a_lost_stop_at_the_end_of_the_bed_keeps_the_carriage_from_its_buffer) {
-    for (const u8 direction : {u8{0x80}, u8{0}}) {
-        place(300, direction);
-        sim_Panel("silent CAR_MOT 1 14");
+// The operator holds MAN until the carriage is at a sensor, and the command that stops it there gets lost twice.
+TEST_F(Service, the_carriage_stops_before_its_buffer_when_the_stop_at_a_sensor_gets_lost_twice) {
+    // Less than a second from the sensor: the operator doesn't release MAN before.
+    for (const auto& [needle, direction] : {std::pair(1, u8{0x80}), std::pair(1060, u8{0})}) {
+        place(needle, direction);
+        sim_Panel("silent CAR_MOT 2 14");
         EXPECT_EQ(direction != 0, ctrl_Car_Reposition());
     }
 }

@@ -378,7 +378,9 @@ static void look_For_Answer(i32 buffer, T_CmdEntry& cmd) {
     const u64 silent = cmd.Slaves_Waited & ~(always ? 0 : cmd.Sent_Twice);
     if (rule.Wait == NEVER || (!asks && (!silent || must_Stand(rule))) || ++cmd.Late * ROUND <= rule.Wait)
         return;
-    cmd.Late = 0;
+    // The first repetition can get lost, too: a stop that is urgent is sent a third time at the next check already. So a
+    // slow carriage stands before it gets from its sensor to the buffer behind.
+    cmd.Late = rule.Wait == QUICK && !cmd.Sent_Twice ? QUICK / ROUND : 0;
     if (!is_Overtaken(buffer, cmd, *msg)) {
         asks ? ask_Place(cmd) : repeat(cmd, silent);
     } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || always) && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) {
