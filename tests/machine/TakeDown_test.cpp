@@ -231,6 +231,30 @@ TEST_F(TakeDown, turns_by_a_button_of_the_machine) {
     give_Up();
 }
 
+// The command to report the release is lost twice, or refused and then lost. MAN starts nothing while a button counts as
+// held.
+TEST_F(TakeDown, the_release_of_a_button_is_noticed_although_its_watch_got_lost_twice) {
+    knit("jersey");
+    for (const std::vector<const char*>& troubles :
+         {std::vector{"silent TKDW_UP_BUTTON_OPEN 2"},
+          {"fail TKDW_UP_BUTTON_OPEN 5 1", "silent TKDW_UP_BUTTON_OPEN 1"}}) {
+        const i32 pass = Work.Nb_Pass;
+        EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 60));
+        stop_Row();
+        pause(3000);
+        for (const char* trouble : troubles) sim_Panel(trouble);
+        sim_Panel("press OPEN");
+        pause(1000);
+        sim_Panel("release OPEN");
+        pause(1000);
+        EXPECT_EQ(82, carriage_Awaits()) << troubles[0];
+        press_Auto();
+    }
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+}
+
 class LowerTakeDown : public TakeDown {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));

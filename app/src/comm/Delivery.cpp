@@ -33,6 +33,9 @@ constexpr u8 ANY = 0xFF, REPORT_POSITION = 6, HOME_MOTOR = 9, HOME_AND_MOVE = 13
 constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000;
 
 // Conditions of the table below.
+// Service movements and exchanges end with an error when an input isn't watched. A run that stands in the middle of a row
+// goes on waiting: a take-down button that was released would count as held, and MAN would start nothing any more.
+static bool is_InRun(const T_MsgRecord&) { return is_Machine_Running() && !is_Exchange(); }
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
 static bool is_Carriage(const T_MsgRecord& motor) { return motor.Word(2) == CAR_MOT; }
 // A slow carriage stands within 50 ms. Without the command it would soon run from its sensor into the buffer behind.
@@ -60,6 +63,7 @@ static constexpr struct T_Rule {
     u8 Flags = 0;
     bool (*Fits)(const T_MsgRecord&) = nullptr;
 } Rules[] = {
+    {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS, is_InRun},
     {MT_ERRORS, ANY, NORMAL},
     {MT_GENERIC_IN, ANY, QUICK},
     {MT_GENERIC_EVENT, REPORT_POSITION, QUICK, REPEAT_ALWAYS},
