@@ -357,7 +357,8 @@ class Storm : public Machine {
         ctrl_Run_Stop();
         const auto ends = [] {
             if (ErrState.Displayed) reset_AlarmConfirmation(); // seen
-            if (McState.Stop_Asked && stands()) ctrl_Run_Stop();
+            // A fault has stopped the carriage on its way to where the run can end: a second request ends it here.
+            if (!(Work.Stop & STOP_NOW) && stands()) ctrl_Run_Stop();
             return is_Idle();
         };
         ASSERT_TRUE(wait(ends, 120)) << "the run does not end";
