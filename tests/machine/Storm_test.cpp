@@ -16,6 +16,7 @@
 // A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES
 // (SettingsPages.h).
 #include "carriage/BatteryRun.h"
+#include "exec/StartKnitting.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Machines.h"
 #include "machine/Seeds.h"
@@ -313,8 +314,11 @@ class Storm : public Machine {
         const auto goes_On = [&] { return std::abs(Work.Nb_Pass - pass) > 3 || Work.Pieces_Done != pieces; };
         wait([&] { return goes_On() || is_Idle(); }, 90);
         if (goes_On()) return;
-        if (is_Idle() && (pieces == ORDER || count_Knitted() >= last_Piece))
-            return; // the run may be about to end
+        // The run may have been about to end; a guide that is left behind ends it after any piece.
+        u8 misplaced[YG_MAX];
+        if (is_Idle() &&
+            (pieces == ORDER || count_Knitted() >= last_Piece || find_Misplaced_Guides(misplaced)))
+            return;
         tell(is_Idle() ? "idle"
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
