@@ -262,6 +262,28 @@ TEST_F(Service, the_carriage_stops_before_its_buffer_when_the_stop_at_a_sensor_g
     }
 }
 
+// The command to report the release of MAN gets lost twice.
+TEST_F(Service, the_carriage_stops_without_MAN_although_its_watch_got_lost_twice) {
+    place(500, 0);
+    sim_Panel("operator off");
+    static double speed;
+    speed = 1;
+    {
+        const Sim_Access access;
+        sim_After(3 * SECOND, [] {
+            panel_Do("silent MAN_BUTTON 2");
+            panel_Do("press MAN");
+        });
+        sim_After(4 * SECOND, [] { panel_Do("release MAN"); });
+        sim_After(6 * SECOND, [] {
+            speed = carriage_Speed();
+            panel_Do("operator on");
+        });
+    }
+    ctrl_Car_Reposition();
+    EXPECT_EQ(0, speed);
+}
+
 // Before the end of its travel.
 TEST_F(Service, the_carriage_stops_when_its_motor_falls_silent) {
     for (bool out : {true, false}) {

@@ -255,6 +255,29 @@ TEST_F(TakeDown, the_release_of_a_button_is_noticed_although_its_watch_got_lost_
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 }
 
+// Its board refuses twice to report the release.
+TEST_F(TakeDown, a_released_button_that_counts_as_held_is_looked_at_when_MAN_is_pressed) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 4; }, 60));
+    stop_Row();
+    pause(3000);
+    sim_Panel("fail TKDW_UP_BUTTON_OPEN 5 2");
+    sim_Panel("press OPEN");
+    pause(1000);
+    sim_Panel("release OPEN");
+    pause(1000);
+    EXPECT_EQ(1, Buttons.TkDw_Open);
+    reset_AlarmConfirmation(); // the refusal has raised an alarm
+    sim_Panel("press MAN");
+    pause(500);
+    sim_Panel("release MAN");
+    pause(500);
+    EXPECT_EQ(0, Buttons.TkDw_Open);
+    press_Auto();
+    Work.Stop.fetch_or(STOP_PIECE);
+    EXPECT_TRUE(wait(is_Idle, 400));
+}
+
 class LowerTakeDown : public TakeDown {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));

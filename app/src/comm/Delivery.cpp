@@ -36,6 +36,8 @@ constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000
 // Service movements and exchanges end with an error when an input isn't watched. A run that stands in the middle of a row
 // goes on waiting: a take-down button that was released would count as held, and MAN would start nothing any more.
 static bool is_InRun(const T_MsgRecord&) { return is_Machine_Running() && !is_Exchange(); }
+// In service movements, too: without the report of its release the carriage would go on.
+static bool is_Man(const T_MsgRecord& watch) { return watch.NbP >= 4 && watch.Word(2) == MAN_BUTTON; }
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
 static bool is_Carriage(const T_MsgRecord& motor) { return motor.Word(2) == CAR_MOT; }
 // A slow carriage stands within 50 ms. Without the command it would soon run from its sensor into the buffer behind.
@@ -64,6 +66,7 @@ static constexpr struct T_Rule {
     bool (*Fits)(const T_MsgRecord&) = nullptr;
 } Rules[] = {
     {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS, is_InRun},
+    {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS, is_Man},
     {MT_ERRORS, ANY, NORMAL},
     {MT_GENERIC_IN, ANY, QUICK},
     {MT_GENERIC_EVENT, REPORT_POSITION, QUICK, REPEAT_ALWAYS},
