@@ -252,7 +252,8 @@ static i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* 
         (ID_St == TKDW_UP_BUTTON_CLOSE ? Buttons.TkDw_Close : Buttons.TkDw_Open) = Value;
     else
         note_Button(ID_St, Value);
-    if (Value && !TakeDown) { // the report of a released button may have got lost, and MAN starts nothing until then
+    // The report of a released button may have got lost. As long as one counts as held, MAN doesn't start the carriage.
+    if (Value && !TakeDown) {
         if (Buttons.TkDw_Close) watch_Button(TKDW_UP_BUTTON_CLOSE, 0);
         if (Buttons.TkDw_Open) watch_Button(TKDW_UP_BUTTON_OPEN, 0);
     }
