@@ -247,7 +247,7 @@ static void count_Answer(i32 buffer, T_CmdEntry& cmd, u64 boards) {
         return;
     }
     log_NotAwaited(4, cmd, boards, msg_of(cmd.Msg_Ans));
-    LOG_ERROR("    buffer = %i     NbAns_Waited = %i\n", buffer, +NbAns);
+    LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", buffer, +NbAns);
 }
 
 // Whether the entries of a chain still hold their commands. When the bus delivers an answer twice, the chain behind it
