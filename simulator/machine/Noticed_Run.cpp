@@ -113,6 +113,7 @@ void noticed_Look() {
     }
     static bool ran;
     const bool runs = is_Machine_Running();
+    stopped |= (Work.Stop & STOP_NOW) != 0;
     if (ran && !runs && McState.Run && carriage_Speed() == 0)
         for (const auto rule : AFTER_RUN) rule();
     if (!ran && runs) {
@@ -120,7 +121,6 @@ void noticed_Look() {
         traps_Begin();
         stopped = false;
     }
-    stopped |= (Work.Stop & STOP_NOW) != 0;
     waits &= runs;
     ran = runs || (ran && carriage_Speed() != 0);
 }

@@ -463,6 +463,17 @@ TEST_F(SharedOutputs, a_guide_left_behind_ends_the_run) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
+// The record of the fabric then also covers needles of later rows. The run ends between two looks of the simulated
+// machine, which come every second.
+TEST_F(SharedOutputs, a_piece_that_gets_wider_is_given_up) {
+    knit("left_behind");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 100));
+    stop_Row();
+    pause(1010 - clock_ms() % 1000);
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+}
+
 // Guide 5 stands beside the first rows. Where it knits, the fabric is wider: the operator is asked to push it aside.
 TEST_F(SharedOutputs, a_guide_must_not_stand_where_it_will_knit) {
     load("left_behind");
