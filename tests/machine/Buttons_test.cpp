@@ -90,7 +90,8 @@ void look() {
     if (!hands[MAN].counts || !hands[AUTO].counts || hands[COVER].on) both_Since = now;
     if (now - both_Since > 980 * MS) both_Until = now;
 
-    const bool lamp = output_Level(AUTO_LMP) == 1;
+    // The command that lights the lamp may get lost.
+    const bool lamp = output_Level(AUTO_LMP) == 1 || (troubled && McState.CarMode >= CAR_MODE_AUTO);
     if (lamp && !lit) {
         expect(now - both_Until < (troubled ? 900 : 100) * MS,
                "it runs by itself, and nobody has asked for it");
