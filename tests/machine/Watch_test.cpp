@@ -548,6 +548,22 @@ TEST_F(FirstPass, the_return_of_the_supply_is_noticed_although_its_watch_was_ref
     pause(6000);
     EXPECT_EQ(1, sim_Output(POWER_VAL));
 }
+// The same with the watch for a fault, which is sent after a run and when the supply has returned.
+TEST_F(FirstPass, a_supply_fault_is_noticed_although_its_watch_was_refused) {
+    ALIM_FAULT_Ctrl = 1;
+    sim_Panel("fail ALIM_FAULT 5 2 3");
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    for (i32 i = 0; i < 2; i++) {
+        pause(6000);
+        sim_Panel("supply fault");
+        pause(500);
+        EXPECT_EQ(0, sim_Output(POWER_VAL)) << i;
+        sim_Panel("fail ALIM_FAULT 5 2 3");
+        sim_Panel("supply ok");
+        pause(500);
+        EXPECT_EQ(1, sim_Output(POWER_VAL)) << i;
+    }
+}
 // AUTO does nothing while a cover is open.
 TEST_F(FirstPass, the_alarm_of_an_open_cover_stays_when_it_is_answered) {
     ALIM_FAULT_Ctrl = 1;

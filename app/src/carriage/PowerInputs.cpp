@@ -21,7 +21,7 @@
 
 // How long a supply fault may last outside a run before the application ends; shorter when a panel was saved.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
-constexpr i32 WATCH_AGAIN = 5000; // ms between two watches for the return of the supply
+constexpr i32 WATCH_AGAIN = 5000; // ms between two watches of the supply outside a run
 static T_DelaySlot pending_Stop = -1, pending_Watch = -1;
 
 static void switch_Off(u16 component) {
@@ -67,11 +67,13 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
-// Delayed action during a supply fault. The board may have refused or missed the first watch for the return of the
-// supply. It reports at once when the supply is back already.
-static i32 watch_Return(u32) {
-    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ALIM_FAULT, 0, 0)); });
-    start_Delay(pending_Watch, WATCH_AGAIN, watch_Return);
+// Delayed action. The board may have refused or missed the first watch for a supply fault, or for the return of the
+// supply. It reports at once when that has happened already. In a run the supply is watched by BatteryRun.
+static i32 watch_Supply(u32) {
+    if (!McState.Run || Component[ALIM_FAULT].Callback != manage_AlimCtrl_Static) return 0;
+    const bool fault = pending_Stop != -1;
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ALIM_FAULT, !fault, 0)); });
+    if (fault) start_Delay(pending_Watch, WATCH_AGAIN, watch_Supply);
     return 0;
 }
 
@@ -96,15 +98,14 @@ static void end_Torques(i32 buffer, T_Chain& chain) {
 
 i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     const u8 power = state == 0;
+    delay_or_Run(pending_Watch, WATCH_AGAIN, watch_Supply);
     if (!power) {
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
-        start_Delay(pending_Watch, WATCH_AGAIN, watch_Return);
         tell_SupplyFault();
         ErrState.Power_Went = ALARM_SUPPLY_FAULT;
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
-        cancel_Delay(pending_Watch);
         clear_Alarm();
         if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // an alarm that the supply fault had covered
         get_SavedPanel_State() ? disp_Comment(TXT_POWER_FAILURE) : clear_Comment();
@@ -170,10 +171,11 @@ i32 send_DisabledError_All(u64 Slaves) {
     for (const auto& Watch : Watches) {
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;
         Component[Watch.ID_St].Callback = Watch.Handler;
-        const i32 Armed = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
+        const i32 Armed = exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
             return cmd_Watch(buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
-        }));
-        if (Status == 0) Status = Armed;
+        });
+        if (Armed != 0 && Watch.ID_St == ALIM_FAULT) start_Delay(pending_Watch, WATCH_AGAIN, watch_Supply);
+        if (Status == 0) Status = missing_Only(Armed);
     }
     return Status;
 }
