@@ -248,8 +248,13 @@ TEST_F(DeviceFaults, a_cam_that_sticks_stops_the_run) {
 TEST_F(DeviceFaults, a_stitch_motor_that_fails_stops_the_run) {
     sim_Panel("lose STITCH_RL_MOT_S1_B 40");
     EXPECT_EQ(0, init_Stitch_All(1, 0));
-    EXPECT_EQ(40, Stitch.Mot[2].Lost_Steps); // the operator decides about lost steps between two panels
+    EXPECT_EQ(40, Stitch.Mot[2].Lost_Steps);
     EXPECT_EQ(0, init_Stitch_All(1, 1));
+    for (const u16 answer : {KEY_ESC, KEY_OK}) { // the operator decides about lost steps between two panels
+        operator_Key = answer;
+        sim_Panel("lose STITCH_RL_MOT_S1_B 40");
+        EXPECT_EQ(answer == KEY_OK ? 0 : -1, init_Stitch_All(1, 1));
+    }
     sim_Panel("fail STITCH_RL_MOT_S2_F 128");
     EXPECT_EQ(-1, init_Stitch_All(1, 0));
     EXPECT_EQ(128, Stitch.Mot[4].Init_Status);

@@ -1,6 +1,7 @@
 #pragma once
 // Dialogs. Each darkens the screen behind it, keeps the stop window from opening, reads keys through get_Keycode only,
-// and ends when the application stops. Main thread; they wait, so never call them with mutex_Display held.
+// and ends when the application stops. Main thread; they wait, so never call them with mutex_Display held. On a text
+// terminal values and lists end at once, as with ESC; questions are asked through hmi/Questions.h.
 #include "gui/DFB_Buttons.h"
 
 struct T_ModDefParam;

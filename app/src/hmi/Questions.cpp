@@ -112,7 +112,7 @@ static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
     return McState.Run ? key : u16{KEY_ESC};
 }
 
-static u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 parameter) {
+u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 parameter) {
     if (!dlayer) return ask_Terminal(lines, buttons);
     std::vector<const char*> texts;
     for (const std::string& line : lines) texts.push_back(line.c_str());
@@ -252,7 +252,7 @@ i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max) {
         request.Value = *value;
         request.Max = max;
         request.Title = title.c_str();
-        const i32 accepted = dlayer ? dfb_show_modal_MDP(&request, 0) : 0;
+        const i32 accepted = dfb_show_modal_MDP(&request, 0);
         if (accepted == 1) *value = request.Value;
         return accepted;
     });
