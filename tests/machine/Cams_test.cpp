@@ -193,22 +193,33 @@ TEST_F(DeviceFaults, a_cam_that_stays_where_the_operator_has_switched_it_stops_t
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Its input is not watched.
+// With its input watched, and without; in the row, and when the row has just switched it off.
 TEST_F(DeviceFaults, a_sinker_switched_in_a_stopped_row_is_back_before_it_goes_on) {
-    Sinker.Control = 0;
-    knit("transfer");
-    const auto holds = [] { return sim_Output(SINKER_CMD_S1_F_RL) == 1 && sim_Carriage() > 2400; };
-    ASSERT_TRUE(wait([&] { return Work.Nb_Pass > 6 && holds(); }, 60));
-    stop_Row();
-    set_Sinker_Out_General(1, 0, 0);
-    pause(500);
-    EXPECT_FALSE(holds());
-    sim_Panel("press MAN");
-    ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
-    EXPECT_TRUE(holds());
-    sim_Panel("release MAN");
-    ctrl_Run_Stop();
-    EXPECT_TRUE(wait(is_Idle, 60));
+    const auto level = [] { return sim_Output(SINKER_CMD_S1_F_RL); };
+    load("transfer");
+    for (const u8 watched : {1, 0}) {
+        SCOPED_TRACE(+watched);
+        Sinker.Control = watched;
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([&] { return Work.Nb_Pass > 6 && level() == 1 && sim_Carriage() > 2400; }, 60));
+        stop_Row();
+        for (const i32 needed : {1, 0}) {
+            EXPECT_EQ(needed, level());
+            set_Sinker_Out_General(1, !needed, 0);
+            pause(500);
+            EXPECT_EQ(!needed, level());
+            EXPECT_EQ(0, get_Nb_Alarms_Display());
+            sim_Panel("press MAN");
+            ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
+            EXPECT_EQ(needed, level());
+            ASSERT_TRUE(wait([] { return Sinker.State[0] != SINKER_RL; }, 60));
+            sim_Panel("release MAN");
+            ASSERT_TRUE(wait(stands, 5));
+        }
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 600));
+        EXPECT_EQ(1, Work.Pieces_Done);
+    }
 }
 
 // The blower works in the last row, and the run ends before the carriage is home: it must be switched off.

@@ -122,8 +122,8 @@ static T_CmdEntry* cmd_Car_Move_Man(i32 buffer) {
     if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
     restore_YarnGuides_Out();
     restore_SystCams();
+    restore_Sinkers();
     T_Chain chain;
-    cmd_Sinker_Restore(buffer, chain);
     chain.add(cmd_Car_Drive(buffer));
     chain_Air(buffer, chain, 1);
     chain_Pull(buffer, chain);
@@ -144,7 +144,7 @@ void go_On_Manual(bool ask_Guides) {
         cmd_Supply_SetOff(buffer, chain);
         chain.add(cmd_Car_Move_Man(buffer));
     });
-    repeat_Refused(); // after cmd_Car_Move_Man, which has set the sinkers to their recorded state
+    repeat_Refused(); // after cmd_Car_Move_Man, which has put back what was switched by hand
     if (Buttons.Auto && may_Set_Off(START_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
 }
 

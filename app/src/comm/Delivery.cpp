@@ -431,7 +431,8 @@ void restore_Output(u16 ID_St, u8 before) {
             if (!cmd.isSent || !is_Output_ofPass(cmd)) return;
             const T_MsgRecord& msg = *msg_of(cmd.Msg_Cmd);
             if (msg.Word(2) != ID_St) return;
-            const T_Place place = {static_cast<i16>(msg.Word(4)) * CmdStruct[s].Dir, &cmd};
+            const i32 at = static_cast<i16>(msg.Word(4)); // what the reversal switches comes first
+            const T_Place place = {at >= POS_REVERSAL ? at - 4 * POS_REVERSAL : at * CmdStruct[s].Dir, &cmd};
             if (place > last && place < next) next = place;
         });
         if (!next.second) return;

@@ -4,6 +4,7 @@
 #include "Log.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
+#include "comm/Delivery.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -120,8 +121,10 @@ static i32 entry_of_Input(u16 component) {
 }
 u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level) {
     const i32 entry = entry_of_Input(component);
-    return entry >= 0 && Sinker.State[entry] != SINKER_UNKNOWN &&
-           (Sinker.State[entry] != SINKER_OFF) != (level != 0);
+    if (entry < 0 || Sinker.State[entry] == SINKER_UNKNOWN) return 0;
+    for (const u16 output : {Sinker.ID_St_Cmd[2 * entry], Sinker.ID_St_Cmd[2 * entry + 1]})
+        if (component_exists(output) && By_Hand[output]) return 0;
+    return (Sinker.State[entry] != SINKER_OFF) != (level != 0);
 }
 static u8 is_Sinker_ID_St_Front(u16 component) {
     return component == SINKER_CTRL_S1_F || component == SINKER_CTRL_S2_F || component == SINKER_CTRL_S3_F;

@@ -39,9 +39,7 @@ u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = re
 u8 is_Sinker_used(i32 buffer);       // a system of the pass works with sinkers
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system); // the system selects needles
 i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain);    // arms the watch of the control inputs
-// Before the carriage goes on: sends the state of the pass to all sinkers without a control input, because they may
-// have been switched by hand.
-void cmd_Sinker_Restore(i32 buffer, T_Chain& chain);
+void restore_Sinkers(); // before the carriage goes on: those switched by hand, as restore_SystCams (SystCams.h)
 
 // At once; 0, or a failure
 i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1
