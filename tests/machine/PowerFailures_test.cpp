@@ -55,6 +55,8 @@ static constexpr const char *ROWS = "/rows", *END = "/end";
 //   waiting   the supply fails before the carriage has started
 //   stop      the operator stops the run, and starts it again
 //   anew      the operator gives the saved panel up
+//   silent    the same by initialising the guides: when the panel was to go on, a board of theirs fell silent after as
+//             many commands as `pass` says
 class Power : public Machine {
   protected:
     void SetUp() override {
@@ -156,6 +158,16 @@ class Power : public Machine {
 };
 
 TEST_F(Power, leg) {
+    if (how == "silent") {
+        sim_Panel("silent YG_L_2 -1 -1 " + std::to_string(pass));
+        u16 slot = 0;
+        EXPECT_NE(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+        sim_Panel("mend");
+        sim_Panel("operator on");
+        EXPECT_EQ(0, init_YarnGuides_All(4));
+        sim_Panel("operator off");
+        how = "anew";
+    }
     if (how == "anew") unlink(ROWS);
     // Between two panels nothing was saved.
     if (how == "anew" || (!get_SavedPanel_State() && !sim_Fabric().empty())) begin_Anew();
@@ -287,4 +299,10 @@ TEST(PowerFailure, before_the_comb_rises) {
 TEST(PowerFailure, guides_stay_in_their_places_however_often_the_piece_goes_on) {
     ASSERT_EQ(0, chdir("/"));
     for (i32 i = 0; i < 4; i++) EXPECT_EQ("saved", play_Leg("jersey", "5 0 failure"));
+}
+
+TEST(PowerFailure, guides_find_their_places_after_a_board_was_silent) {
+    ASSERT_EQ(0, chdir("/"));
+    EXPECT_EQ("saved", play_Leg("jersey", "5 0 failure"));
+    EXPECT_EQ("done", play_Leg("jersey", "12 0 silent"));
 }
