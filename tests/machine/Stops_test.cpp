@@ -138,6 +138,16 @@ TEST_F(Stops, a_lost_event_of_a_pass_is_asked_for_again) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// Before the end of the travel its board stops the carriage, and reports that. The carriage goes on slowly.
+TEST_F(Stops, the_carriage_parks_although_a_report_on_its_way_home_gets_lost) {
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 400));
+    ASSERT_TRUE(sim_Wait([] { return Car_Speed.Current == Car_Speed.CarDecel_Vel; }, 5000));
+    sim_Panel("lost 1");
+    ASSERT_TRUE(wait(is_Idle, 20));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 TEST_F(Stops, after_a_piece_leaves_the_others_to_do) {
     Work.Stop.fetch_or(STOP_PIECE);
     ASSERT_TRUE(wait(is_Idle, 400));

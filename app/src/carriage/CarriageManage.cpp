@@ -162,7 +162,8 @@ void append_TravelStop(T_CmdEntry** tail) {
     const i32 length = deceleration_length_carriage(speed);
     const i32 place = pass.DirIndexMask ? get_CarPos_Min() + length : get_CarPos_Max() - length;
     T_Chain chain;
-    chain_Event(buffer, chain, place, manage_TravelStop);
+    // Two reports: when the only one got lost, the carriage would stay there.
+    for (i32 i = 0; i < 2; i++) chain_Event(buffer, chain, place, manage_TravelStop);
     chain.add(cmd_TravelStop(buffer, place));
     append_Cmd(tail, chain.pFirst);
 }
