@@ -296,6 +296,13 @@ TEST(PowerFailure, before_the_comb_rises) {
     EXPECT_EQ("done", play_Leg("comb", "0 0 none"));
 }
 
+// The program was written for guides with motors.
+TEST(PowerFailure, of_a_machine_with_solenoid_guides_saves_the_piece) {
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, change_Machine("solenoid_comb"));
+    EXPECT_EQ("saved", play_Leg("comb", "110 0 failure"));
+}
+
 TEST(PowerFailure, guides_stay_in_their_places_however_often_the_piece_goes_on) {
     ASSERT_EQ(0, chdir("/"));
     for (i32 i = 0; i < 4; i++) EXPECT_EQ("saved", play_Leg("jersey", "5 0 failure"));
