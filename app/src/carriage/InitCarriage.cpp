@@ -8,7 +8,6 @@
 #include "comm/Component_Static.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
-#include "devices/fabric/LoadUp.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
@@ -106,7 +105,6 @@ i32 ctrl_Init_Carriage() {
         run_ServiceMove({Car_Speed.Vel_Init, left ? delayed_Service_CarMvt : delayed_Home_CarMvt,
                          [&](i32 buffer, T_Chain& chain) {
                              for (const T_GuideMove& guide : guides) chain_Guide(buffer, chain, guide);
-                             chain.add(disable_LoadUp());
                              if (left) chain.add(cmd_Position(buffer, turn, begin_Home));
                          }});
     clear_Menu();
