@@ -22,7 +22,7 @@ i32 set_Out_General(u16 ID_St, u8 State) {
     const u64 Slaves = boards_of(ID_St);
     if (!is_Machine_Running()) return confirm_Timeout(set_Out_Static(ID_St, State), Slaves);
     return send_AtOnce([&](i32 buffer) {
-        By_Hand[ID_St] = 1;
+        Switched_By_Hand[ID_St] = 1;
         return cmd_Out(buffer, ID_St, State);
     });
 }

@@ -26,8 +26,8 @@
 
 // ---- Which commands are repeated
 
-constexpr u8 ANY = 0xFF, REPORT_POSITION = 6, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FIND_PHASE = 18,
-             FOLLOW_CARRIAGE = 19, GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
+constexpr u8 ANY = 0xFF, REPORT_POSITION = 6, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FOLLOW_CARRIAGE = 19,
+             GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
 // Milliseconds. QUICK: some exchanges wait only 100 ms, and a yarn guide that misses its stop soon reaches the end of
 // its rail. HOMING: a motor that looks for its sensor may seem to stand.
 constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000;
@@ -84,7 +84,7 @@ static constexpr struct T_Rule {
      is_Carriage}, // already running, it would miss its sensor
     {MT_GENERIC_OUT, HOME_MOTOR, HOMING, STARTS_MOTION | ENDS_MOTION | WAITS_FOR_POWER},
     {MT_GENERIC_OUT, HOME_AND_MOVE, HOMING, STARTS_MOTION | ENDS_MOTION},
-    {MT_GENERIC_OUT, FIND_PHASE, HOMING, STARTS_MOTION | ENDS_MOTION},
+    {MT_GENERIC_OUT, PHASE_MOTOR, HOMING, STARTS_MOTION | ENDS_MOTION},
     {MT_GENERIC_OUT, FOLLOW_CARRIAGE, NEVER},
     {MT_GENERIC_OUT, GET_POSITION, NORMAL, REPEAT_ALWAYS}, // a late move is sent again only after it
     {MT_GENERIC_OUT, ANY, NORMAL},

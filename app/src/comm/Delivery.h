@@ -51,8 +51,9 @@ void repeat_Refused(bool watches_Only = false);
 void resume_Moves(); // the power is back and the operator has pressed MAN: repeats what was cut off
 
 // ---- Outputs that the operator has switched in a stopped row
-// 1 = switched: set_Out_General sets it. Its device puts the output back before the carriage goes on, and clears it.
-inline Atomic<u8> By_Hand[NB_COMPONENT_NAMES];
+// 1 = switched: set_Out_General sets it. Cams and yarn guides put their outputs back before the carriage goes on, and
+// clear it.
+inline Atomic<u8> Switched_By_Hand[NB_COMPONENT_NAMES];
 // Switches the output as the row needs it where the carriage stands: first to its state `before` the row, which may be
 // NOT_KNOWN when the row has changed it since. Then the row's own commands are sent again: the boards do those at once
 // whose place the carriage has passed. Bus reader, command lock held.

@@ -253,7 +253,7 @@ static i32 watch_Restored(u32) {
     CmdLock lock;
     if (carriage_Stands()) return 0;
     for (u32 i = 0; i < 2 * Sinker.Nb; i++)
-        if (component_exists(Sinker.ID_St_Cmd[i])) By_Hand[Sinker.ID_St_Cmd[i]] = 0;
+        if (component_exists(Sinker.ID_St_Cmd[i])) Switched_By_Hand[Sinker.ID_St_Cmd[i]] = 0;
     send_Now(cmd_InsSecurity_Run_Sinker);
     return 0;
 }
@@ -265,7 +265,7 @@ void restore_Sinkers() {
     bool any = false;
     for (u32 i = 0; i < 2 * Sinker.Nb; i++) {
         const u16 output = Sinker.ID_St_Cmd[i];
-        if (!component_exists(output) || !By_Hand[output]) continue;
+        if (!component_exists(output) || !Switched_By_Hand[output]) continue;
         const u32 state = Sinker.State[i / 2], bed = i / 2 % 2;
         T_Sinker_Out out;
         if (state != SINKER_OFF) out = fill_Sinker_Out(pass.S[i / 4].Sinker_Kind, pass.DirIndexMask);

@@ -307,7 +307,7 @@ i32 cmd_SystCams_All(u8 state) {
 
 static bool is_By_Hand(i32 cam) {
     const u16 output = SystCams.ID_St_Cmd[cam];
-    return component_exists(output) && By_Hand[output];
+    return component_exists(output) && Switched_By_Hand[output];
 }
 
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain) {
@@ -327,7 +327,7 @@ static i32 watch_Restored(u32) {
     CmdLock lock;
     if (carriage_Stands()) return 0;
     for (i32 i = 0; i < SystCams.Nb; i++)
-        if (is_By_Hand(i)) By_Hand[SystCams.ID_St_Cmd[i]] = 0;
+        if (is_By_Hand(i)) Switched_By_Hand[SystCams.ID_St_Cmd[i]] = 0;
     send_Now(cmd_InsSecurity_Run_SystCams);
     return 0;
 }

@@ -92,7 +92,7 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
 void restore_YarnGuides_Out() {
     for (const u16 first : FIRST_OUT)
         for (u16 output = first; output < first + 6; output++)
-            if (By_Hand[output].exchange(0)) restore_Output(output, 0);
+            if (Switched_By_Hand[output].exchange(0)) restore_Output(output, 0);
 }
 
 // ---- All guides
