@@ -48,9 +48,9 @@ static void send_Cmd_setDir() { // step 1 (HandOver.h)
 
 // ---- The next pass begins
 
-static bool is_Stop_Due(const T_CmdStruct& buffer) {
-    return buffer.BreakPoint || McState.Break_Pending ||
-           (McState.Break_Row != 0 && buffer.RowNum >= McState.Break_Row);
+static bool is_Stop_Due(const T_CmdStruct& pass) {
+    return pass.BreakPoint || McState.Break_Pending ||
+           (McState.Break_Row != 0 && pass.RowNum >= McState.Break_Row);
 }
 
 static void stop_BeforePass() {
@@ -123,17 +123,17 @@ static void begin_Pass() {
     CmdLock lock;
     my_assert(CmdManage.READ_BuildIndex == CmdManage.READ_NextIndex);
     const i32 s = CmdManage.READ_NextIndex;
-    T_CmdStruct& buffer = CmdStruct[s];
+    T_CmdStruct& pass = CmdStruct[s];
     CmdManage.READ_CurrentIndex = s;
     Idle_Reading = 0;
     CmdManage.READ_NextIndex = NEXT_TAKEN;
-    McState.DirMask = buffer.DirIndexMask;
+    McState.DirMask = pass.DirIndexMask;
     Pass_Begun = 0;
-    count_Rows_ToKnot(buffer);
-    send_pCmd(s, cmd_TakeDown(buffer, s));
-    if (McState.CarMode != CAR_MODE_STOP && (buffer.pTkDw_Low || !TkDw_Low.Enable)) send_Now(chain_Low);
-    send_pCmd(s, cmd_CombTorque(buffer, s));
-    count_CombLoops(buffer);
+    count_Rows_ToKnot(pass);
+    send_pCmd(s, cmd_TakeDown(pass, s));
+    if (McState.CarMode != CAR_MODE_STOP && (pass.pTkDw_Low || !TkDw_Low.Enable)) send_Now(chain_Low);
+    send_pCmd(s, cmd_CombTorque(pass, s));
+    count_CombLoops(pass);
     if (Shock.Enable) send_pCmd(s, cmd_Car_Shock(s, 1));
     send_BeforeAccel(s);
 }
@@ -153,10 +153,10 @@ constexpr i32 ANSWER_TIME = 8000, DEVICE_TIME = 30000; // ms
 // AtOnce: commands to be done at once; else those for a carriage position, whose answer is due only after it.
 template <class Use> static u64 find_Missing(bool AtOnce, Use use) {
     CmdLock lock;
-    const T_CmdStruct& buffer = running_Pass();
+    const T_CmdStruct& pass = running_Pass();
     u64 Missing = 0;
-    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) {
-        const T_CmdEntry& cmd = buffer.CmdTable[i];
+    for (i32 i = 0; i < pass.NbCmd_Used; ++i) {
+        const T_CmdEntry& cmd = pass.CmdTable[i];
         const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
         if (!pMsg || !cmd.isSent || cmd.Slaves_Waited == 0) continue;
         if ((pMsg->NbP > 5 && pMsg->Word(4) == POS_NOW) != AtOnce) continue;

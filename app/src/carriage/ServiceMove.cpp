@@ -87,10 +87,10 @@ i32 begin_Home(T_CmdEntry*) {
 // ---- Home_First: to CAR_INIT before the way out
 
 // The commands of homings that were stopped are never answered, and the reversal would wait for them.
-static void forget_Answers(T_CmdStruct& buffer) {
+static void forget_Answers(T_CmdStruct& pass) {
     std::lock_guard lock(mutex_NbAns_Waited);
-    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) buffer.CmdTable[i].Slaves_Waited = 0;
-    buffer.NbAns_Waited = 0;
+    for (i32 i = 0; i < pass.NbCmd_Used; ++i) pass.CmdTable[i].Slaves_Waited = 0;
+    pass.NbAns_Waited = 0;
 }
 
 static i32 set_Service_CarInitialized(T_CmdEntry*) {
@@ -157,14 +157,14 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
 
 // ---- The movement (main thread)
 
-static void init_Pass(T_CmdStruct& buffer, u8 DirIndexMask) {
-    buffer.DirIndexMask = DirIndexMask;
-    buffer.Dir = DirIndexMask ? -1 : 1;
-    buffer.pCarSpeed = &Car_Speed.Service;
-    buffer.Racking.NewPos = 0; // no racking, and no torque for comb and lower take-down
-    buffer.Racking.Value = 100;
-    buffer.Comb_With = 0;
-    buffer.pTkDw_Low = nullptr;
+static void init_Pass(T_CmdStruct& pass, u8 DirIndexMask) {
+    pass.DirIndexMask = DirIndexMask;
+    pass.Dir = DirIndexMask ? -1 : 1;
+    pass.pCarSpeed = &Car_Speed.Service;
+    pass.Racking.NewPos = 0; // no racking, and no torque for comb and lower take-down
+    pass.Racking.Value = 100;
+    pass.Comb_With = 0;
+    pass.pTkDw_Low = nullptr;
 }
 
 // The carriage has reached the sensor behind the end of its way: a board didn't report the position event there.

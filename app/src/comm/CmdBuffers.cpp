@@ -211,11 +211,11 @@ static void free_System(T_CmdSystem& system) {
     system.LoadUp_Value = 0;
 }
 
-static void free_Guide(T_CmdStruct& buffer, i32 g) {
-    buffer.YG_Trap_Speed[g] = buffer.YG_Out_Trap[g] = 0;
-    buffer.YG_Pos_StartOfPass[g] = buffer.YG_Pos_EndOfPass[g] = buffer.YG_Pos_EndOfKnit[g] = -32768;
-    buffer.YGSync[g].Dyn_Nb = buffer.YGSync[g].Zone_Nb = 0;
-    for (auto& zone : buffer.YGSync[g].Zone) zone.Valid = 0;
+static void free_Guide(T_CmdStruct& pass, i32 g) {
+    pass.YG_Trap_Speed[g] = pass.YG_Out_Trap[g] = 0;
+    pass.YG_Pos_StartOfPass[g] = pass.YG_Pos_EndOfPass[g] = pass.YG_Pos_EndOfKnit[g] = -32768;
+    pass.YGSync[g].Dyn_Nb = pass.YGSync[g].Zone_Nb = 0;
+    for (auto& zone : pass.YGSync[g].Zone) zone.Valid = 0;
 }
 
 static void free_Feeder(T_YF_Pass& feeder) {
@@ -225,39 +225,39 @@ static void free_Feeder(T_YF_Pass& feeder) {
     feeder.LFA_Expected = feeder.LFA_Measured = -1;
 }
 
-static void free_Pass(T_CmdStruct& buffer) {
-    static_cast<T_PassRequests&>(buffer) = {};
-    buffer.Kind = 0;
-    buffer.pCarSpeed = nullptr;
-    buffer.D29_idxDelayedAction = buffer.Greasing_Index = -1;
-    buffer.pTkDw_Up = nullptr;
-    buffer.TkDw_Open = 0;
-    buffer.pComb = &Comb.Torque;
-    buffer.pTkDw_Low = &TkDw_Low.Torque;
-    buffer.Comb_With = Comb.With;
-    buffer.WithComb = 0;
-    buffer.Racking = {};
-    for (i32 g = 1; g <= YG_All.Nb; ++g) free_Guide(buffer, g);
-    for (i32 s = 0; s < System.Nb; ++s) free_System(buffer.S[s]);
-    for (T_YF_Pass& feeder : buffer.YF) free_Feeder(feeder);
-    buffer.Elem_Nb = 0;
-    buffer.Needle_R = buffer.Needle_L = -1;
-    buffer.RowNum = 0;
-    buffer.Row_Max = 0;
-    buffer.MultiArticle = 0;
+static void free_Pass(T_CmdStruct& pass) {
+    static_cast<T_PassRequests&>(pass) = {};
+    pass.Kind = 0;
+    pass.pCarSpeed = nullptr;
+    pass.D29_idxDelayedAction = pass.Greasing_Index = -1;
+    pass.pTkDw_Up = nullptr;
+    pass.TkDw_Open = 0;
+    pass.pComb = &Comb.Torque;
+    pass.pTkDw_Low = &TkDw_Low.Torque;
+    pass.Comb_With = Comb.With;
+    pass.WithComb = 0;
+    pass.Racking = {};
+    for (i32 g = 1; g <= YG_All.Nb; ++g) free_Guide(pass, g);
+    for (i32 s = 0; s < System.Nb; ++s) free_System(pass.S[s]);
+    for (T_YF_Pass& feeder : pass.YF) free_Feeder(feeder);
+    pass.Elem_Nb = 0;
+    pass.Needle_R = pass.Needle_L = -1;
+    pass.RowNum = 0;
+    pass.Row_Max = 0;
+    pass.MultiArticle = 0;
     for (i32 i = 0; i < (Sel_All.NbSelectors + Sel_All.NbSelectors_p) / 2 && i < NB_CMD_SEL; ++i) {
-        buffer.pCmdSel[i].Used = 0;
-        buffer.pCmdSel[i].Sel = -1;
+        pass.pCmdSel[i].Used = 0;
+        pass.pCmdSel[i].Sel = -1;
     }
-    buffer.CarPos_R = buffer.SelPos_R = NO_POS_R;
-    buffer.CarPos_L = buffer.SelPos_L = NO_POS_L;
-    buffer.Decel_Set = 0;
-    buffer.Extended = 0;
-    buffer.NbAns_BeforeAccel = 0;
-    buffer.pCmdAccel = buffer.pCmdAccel_Curr = nullptr;
-    buffer.pCmd_FromTrap_Last = nullptr;
-    buffer.pFn_FromTrap_Last = nullptr;
-    buffer.pCmdDecel = buffer.pCmdDecel_Curr = nullptr;
+    pass.CarPos_R = pass.SelPos_R = NO_POS_R;
+    pass.CarPos_L = pass.SelPos_L = NO_POS_L;
+    pass.Decel_Set = 0;
+    pass.Extended = 0;
+    pass.NbAns_BeforeAccel = 0;
+    pass.pCmdAccel = pass.pCmdAccel_Curr = nullptr;
+    pass.pCmd_FromTrap_Last = nullptr;
+    pass.pFn_FromTrap_Last = nullptr;
+    pass.pCmdDecel = pass.pCmdDecel_Curr = nullptr;
 }
 
 i32 free_CmdStruct(i32 buffer) {
@@ -280,9 +280,9 @@ i32 free_CmdStruct(i32 buffer) {
 
 // After a run: late answers to its commands may still come, and position events when the operator pushes the carriage
 // by hand. None of them may continue the run, and no command is repeated.
-static void forget_Answers(T_CmdStruct& buffer) {
+static void forget_Answers(T_CmdStruct& pass) {
     CmdLock lock;
-    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) forget_Answer(buffer.CmdTable[i]);
+    for (i32 i = 0; i < pass.NbCmd_Used; ++i) forget_Answer(pass.CmdTable[i]);
 }
 
 void stop_IdleMode() {

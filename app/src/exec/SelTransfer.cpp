@@ -46,11 +46,11 @@ void send_Sel_2Can() {
     const i32 s = CmdManage.CALC_CurrentIndex;
     my_assert_Text(s >= 0 && s < 3,
                    "(CmdManage.CALC_CurrentIndex >= 0) && (CmdManage.CALC_CurrentIndex < 3)");
-    T_CmdStruct& buffer = CmdStruct[s];
+    T_CmdStruct& pass = CmdStruct[s];
     const bool Cut = is_cut_enabled_knitting() == 1 &&
                      pSelSet == current_Sample().Sel.Set; // a press-off counts the needles of the machine
-    for (i32 i = 0; i < NbSel_Max && buffer.pCmdSel[i].Sel != -1; ++i) {
-        T_CmdSel& sel = buffer.pCmdSel[i];
+    for (i32 i = 0; i < NbSel_Max && pass.pCmdSel[i].Sel != -1; ++i) {
+        T_CmdSel& sel = pass.pCmdSel[i];
         const T_SelSet* pSet = &pSelSet[sel.Sel];
         my_assert_Text(pSet->NbNeedles != 0 && pSet->NbBytes != 0,
                        "(pSel->Length != 0) && (pSel->NbBytes != 0)");
@@ -64,7 +64,7 @@ void send_Sel_2Can() {
 
         T_SelSet Copy;
         u8 Copy_Data[256];
-        if (Cut && convert_sel_cut(pSet, &Copy, Copy_Data, sizeof Copy_Data, buffer.WithComb) == 1)
+        if (Cut && convert_sel_cut(pSet, &Copy, Copy_Data, sizeof Copy_Data, pass.WithComb) == 1)
             pSet = &Copy;
         my_assert_Text(pSet->NbBytes > 0 && pSet->NbBytes <= NB_BYTES_MAX - HEADER, "pSel->NbBytes <= 762");
         send_Selection(selector, s, sel, *pSet);

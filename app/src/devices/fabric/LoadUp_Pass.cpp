@@ -79,12 +79,12 @@ static T_CmdEntry* find_Unanswered(u32 motor, T_CmdStruct** in) {
     CmdLock lock;
     for (const i32 s : {+CmdManage.READ_CurrentIndex, +CmdManage.READ_BuildIndex}) {
         if (s < 0) continue;
-        T_CmdStruct& buffer = CmdStruct[s];
-        for (i32 i = 0; i < buffer.NbCmd_Used; i++) {
-            T_CmdEntry& cmd = buffer.CmdTable[i];
+        T_CmdStruct& pass = CmdStruct[s];
+        for (i32 i = 0; i < pass.NbCmd_Used; i++) {
+            T_CmdEntry& cmd = pass.CmdTable[i];
             const bool ours = cmd.pFn_AnsOK == save_Place || cmd.pFn_AnsOK == note_Back;
             if (!ours || !cmd.Slaves_Waited || component_of(&cmd) != LoadUp.Mot[motor].ID_Cmd) continue;
-            *in = &buffer;
+            *in = &pass;
             return &cmd;
         }
     }
