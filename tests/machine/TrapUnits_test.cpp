@@ -109,6 +109,20 @@ TEST_F(TrapUnits, a_lost_answer_does_not_end_a_run_that_is_stopped_meanwhile) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// AUTO is pressed just before the carriage has parked after the last row. The unit goes on all the same.
+TEST_F(TrapUnits, a_lost_answer_leaves_no_guide_outside_when_AUTO_is_pressed_at_the_end) {
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20 && sim_Carriage() < 815; }, 600));
+    sim_Panel("answer YG10_MOT lost 1");
+    sim_Panel("press AUTO");
+    pause(300);
+    sim_Panel("release AUTO");
+    EXPECT_TRUE(wait(is_Idle, 600));
+    const Sim_Access access;
+    for (const size_t guide : {2, 10})
+        EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
+}
+
 // A guide has begun to knit. Before its trap has opened, the supply fails, and the run ends on battery. The trap opens
 // when the piece goes on.
 TEST_F(TrapUnits, open_a_trap_after_a_power_failure) {

@@ -322,12 +322,13 @@ static bool is_Overtaken(i32 buffer, const T_CmdEntry& cmd, const T_MsgRecord& m
     return later;
 }
 
-// Whether the command would set something in motion that has to stand. At the end of a pass the devices finish their
-// moves although the carriage has been stopped, but nothing begins to move while an alarm is shown.
+// Whether the command would set something in motion that has to stand. At the end of a pass, also of the last one, the
+// devices finish their moves although the carriage has been stopped, but nothing begins to move while an alarm is shown.
 static bool must_Stand(const T_Rule& rule) {
     if (!(rule.Flags & STARTS_MOTION)) return false;
     if (is_Exchange()) return ErrState.Power_Went != 0;
-    const bool finishes = rule.Flags & ENDS_MOTION && carriage_Turns() && !ErrState.Displayed;
+    const bool at_End = carriage_Turns() || is_Car_Parked();
+    const bool finishes = rule.Flags & ENDS_MOTION && at_End && !ErrState.Displayed;
     return ErrState.Motors_Stand || (McState.CarMode == CAR_MODE_STOP && !finishes);
 }
 
