@@ -152,6 +152,19 @@ TEST_F(Machine, a_piece_is_knitted_when_answers_about_watches_get_lost) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// Four answers to commands for a carriage position. The carriage turns all the same.
+TEST_F(Machine, a_piece_is_knitted_when_answers_about_air_and_feeders_get_lost) {
+    Clean.Nb = 5;
+    knit("stripes");
+    for (const char* lost :
+         {"CLEAN lost 1", "INTARSIA_BLOW lost 1", "YARN_VAC_R lost 1 1", "YARN_FEEDER_2 lost 1 1"})
+        sim_Panel(std::string("answer ") + lost);
+    EXPECT_TRUE(wait([] { return is_Idle() || get_Nb_Alarms_Display() > 0; }, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(std::string::npos, sim_Panel("state").find("fault: "));
+    for (const u16 output : {CLEAN, INTARSIA_BLOW, YARN_VAC_R}) EXPECT_EQ(0, sim_Output(output));
+}
+
 // When the second one reports, the first one is read.
 TEST_F(Watch, both_buttons_count_when_the_report_of_the_first_is_lost) {
     for (const std::string first : {"MAN", "AUTO"}) {

@@ -39,6 +39,10 @@ static bool is_InRun(const T_MsgRecord&) { return is_Machine_Running() && !is_Ex
 // In service movements, too: without the report of its release the carriage would go on.
 static bool is_Man(const T_MsgRecord& watch) { return watch.NbP >= 4 && watch.Word(2) == MAN_BUTTON; }
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
+static bool is_Air(const T_MsgRecord& out) {
+    constexpr u16 AIR[] = {INTARSIA_BLOW, YARN_VAC_R, YARN_VAC_L, CLEAN, COMB_BLOW};
+    return std::find(std::begin(AIR), std::end(AIR), out.Word(2)) != std::end(AIR);
+}
 static bool is_Carriage(const T_MsgRecord& motor) { return motor.Word(2) == CAR_MOT; }
 // A slow carriage stands within 50 ms. Without the command it would soon run from its sensor into the buffer behind.
 static bool brakes_Long(const T_MsgRecord& stop) {
@@ -54,7 +58,8 @@ enum : u8 {
     REPEAT_ALWAYS = 1,   // until it is answered; the others are repeated once
     STARTS_MOTION = 2,   // not repeated in a run that is stopped, nor in an exchange after the power went
     WAITS_FOR_POWER = 4, // cut off by the emergency stop, it is sent again when the operator presses MAN
-    ENDS_MOTION = 8      // the answer comes when the motor has arrived: repeated only while the motor stands
+    ENDS_MOTION = 8,     // the answer comes when the motor has arrived: repeated only while the motor stands
+    USEFUL_LATE = 16     // one for a carriage position is repeated at the end of the pass
 };
 
 // Wait: how long an answer may take before the command is repeated. The first row that fits holds. Commands without a
@@ -65,12 +70,13 @@ static constexpr struct T_Rule {
     u8 Flags = 0;
     bool (*Fits)(const T_MsgRecord&) = nullptr;
 } Rules[] = {
-    {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS, is_InRun},
-    {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS, is_Man},
-    {MT_ERRORS, ANY, NORMAL},
+    {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS | USEFUL_LATE, is_InRun},
+    {MT_ERRORS, ANY, NORMAL, REPEAT_ALWAYS | USEFUL_LATE, is_Man},
+    {MT_ERRORS, ANY, NORMAL, USEFUL_LATE},
     {MT_GENERIC_IN, ANY, QUICK},
-    {MT_GENERIC_EVENT, REPORT_POSITION, QUICK, REPEAT_ALWAYS},
+    {MT_GENERIC_EVENT, REPORT_POSITION, QUICK, REPEAT_ALWAYS | USEFUL_LATE},
     {MT_GENERIC_OUT, SET_OUT, NEVER, 0, is_Inverted},
+    {MT_GENERIC_OUT, SET_OUT, NORMAL, USEFUL_LATE, is_Air},
     {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS, brakes_Long},
     {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, 0, is_Zero},
@@ -92,7 +98,7 @@ static constexpr struct T_Rule {
     {MT_CARRIAGE, COUNT_AT_NEEDLE, NORMAL}, // asked long before the carriage gets there
     {MT_CARRIAGE, SHOCK_ZONE, NORMAL},
     {MT_YARN_FEEDER, RESET_LENGTH, NEVER, 0, may_Feed},
-    {MT_YARN_FEEDER, ANY, TRAVEL},
+    {MT_YARN_FEEDER, ANY, TRAVEL, USEFUL_LATE},
     {MT_CONF, ANY, NORMAL},
 };
 
@@ -112,13 +118,13 @@ static T_Rule find_Rule(const T_MsgRecord& msg) {
     return {};
 }
 
-// The rule that holds now for a command without an answer. One for a carriage position isn't repeated, because the
-// position may have been passed. Only watches of inputs and reports of a position are, at the end of the pass: they are
-// useful from then on, too.
+// The rule that holds now for a command without an answer. One for a carriage position isn't repeated during the pass,
+// because the position may have been passed.
 static T_Rule rule_Now(const T_MsgRecord& msg) {
     const bool at_Once = is_Exchange() || msg.MT == MT_CONF || msg.NbP < 6 || msg.Word(4) == POS_NOW;
-    const bool still_Useful = (msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT) && is_Pass_Over();
-    return at_Once || still_Useful ? find_Rule(msg) : T_Rule{};
+    if (!at_Once && !is_Pass_Over()) return {};
+    const T_Rule rule = find_Rule(msg);
+    return at_Once || rule.Flags & USEFUL_LATE ? rule : T_Rule{};
 }
 
 // ---- Other commands to the same component
@@ -316,7 +322,8 @@ void overtake_Guides() {
 static bool is_Overtaken(i32 buffer, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
     if (cmd.Overtaken) return true;
     if (const T_Component* component = get_Commanded(msg)) return component->Last != &cmd;
-    if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER) return false;
+    if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER && !(msg.MT == MT_GENERIC_OUT && is_Air(msg)))
+        return false;
     bool later = false;
     for_Later(buffer, cmd, [&](const T_CmdEntry&) { later = true; });
     return later;
