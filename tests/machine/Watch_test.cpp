@@ -548,6 +548,13 @@ TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
     EXPECT_EQ(9u, happens("supply ok"));
     reset_AlarmConfirmation();
     EXPECT_EQ(0u, alarm_Shown());
+    // Also the one of a device that the fault kept from its initialisation.
+    EXPECT_EQ(7u, happens("supply fault"));
+    disp_Alarm(ALARM_POWER_OFF);
+    EXPECT_EQ(0u, happens("supply ok"));
+    EXPECT_EQ(7u, happens("supply fault"));
+    disp_Alarm(ALARM_LOAD_UP_NOT_READY);
+    EXPECT_EQ(77u, happens("supply ok"));
 }
 // Outside a run. The board refuses the watch for the return of the supply, also when it is repeated.
 TEST_F(FirstPass, the_return_of_the_supply_is_noticed_although_its_watch_was_refused) {

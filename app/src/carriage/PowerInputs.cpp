@@ -89,6 +89,12 @@ void disp_SupplyFault() {
     Screen.Alarm.Logged = 0;
 }
 
+// Another alarm stays: it tells which device the fault kept from its initialisation.
+static void clear_SupplyFault() {
+    const DisplayLock lock(mutex_Display);
+    if (Screen.Alarm.Number == ALARM_SUPPLY_FAULT || Screen.Alarm.Number == ALARM_POWER_OFF) clear_Alarm();
+}
+
 // Otherwise these motors would pull by themselves as soon as the power is back.
 static void end_Torques(i32 buffer, T_Chain& chain) {
     for (const u16 motor : {COMB_MOT_H1, TKDW_LOW_MOT})
@@ -106,7 +112,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         ErrState.Power_Went = ALARM_SUPPLY_FAULT;
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
-        clear_Alarm();
+        clear_SupplyFault();
         if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // an alarm that the supply fault had covered
         get_SavedPanel_State() ? disp_Comment(TXT_POWER_FAILURE) : clear_Comment();
     }
