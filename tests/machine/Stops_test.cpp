@@ -428,6 +428,19 @@ TEST_F(Stops, a_button_pressed_without_power_works_afterwards) {
     give_Up();
 }
 
+// It is still held when the power returns, and the open cover keeps its alarm.
+TEST_F(Stops, a_button_pressed_without_power_does_not_count) {
+    for (const char* hand : {"press STOP", "cover open", "press AUTO", "release STOP", "press MAN"}) {
+        sim_Panel(hand);
+        pause(1000);
+    }
+    pause(1000);
+    EXPECT_TRUE(stands());
+    for (const char* hand : {"release AUTO", "release MAN", "cover closed"}) sim_Panel(hand);
+    press_Auto();
+    give_Up();
+}
+
 // The first one is released while the other alarm is shown.
 TEST_F(Stops, a_second_emergency_stop_is_noticed_behind_another_alarm) {
     for (const char* input : {"STOP_EM", "RACK_SEC"}) {
