@@ -36,7 +36,8 @@ bool may_Set_Off(T_Start start) {
     if (start == START_GO_ON) return Driven;
     if (start == START_SERVICE) return Driven || (Buttons.Man && Buttons.Auto && !ErrState.Displayed);
     if (start == START_TO_SENSOR) return McState.CarMvt == CAR_MVT_STOP && !ErrState.Displayed;
-    const bool Ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nothing would stop the carriage
+    // Nothing would stop the carriage. On battery the operator may still have to send it home (is_Parking).
+    const bool Ends = Work.Stop & STOP_NOW && !(Work.RunBattery_Activated && Work.Stop_Decel);
     // At the end of a pass the carriage could only go on into the end of its rail, also while the next pass is late.
     return Buttons.Man && Component[MAN_BUTTON].Callback == manage_ManAuto_Buttons && obeys_Buttons() &&
            McState.Reversal == NoReversal && !Ends;
