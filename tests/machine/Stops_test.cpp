@@ -181,6 +181,15 @@ TEST_F(Stops, hands_that_have_stopped_the_carriage_do_not_start_it_again) {
     pause(6000);
     EXPECT_TRUE(stands());
     press_Auto();
+    McState.Break_Pending = 1; // a stop point: the machine has just stopped by itself when the hands come
+    ASSERT_TRUE(wait([] { return ErrState.Displayed != 0; }, 30));
+    for (const char* hand : {"press MAN", "press AUTO"}) sim_Panel(hand);
+    pause(500);
+    reset_AlarmConfirmation();
+    pause(6000);
+    EXPECT_TRUE(stands());
+    for (const char* hand : {"release MAN", "release AUTO"}) sim_Panel(hand);
+    press_Auto();
     give_Up();
 }
 

@@ -44,9 +44,11 @@ void forget_Buttons() {
 
 void note_Button(u16 ID_St, u16 Value) {
     const i32 Bit = ID_St == MAN_BUTTON ? 1 : 2;
+    // Otherwise the carriage would set off as soon as the operator answers the alarm of the stop point.
+    const bool Early = McState.Break_Reached && ErrState.Displayed;
     if (!Value)
         Held_SinceStop.fetch_and(~Bit);
-    else if (Held_SinceStop)
+    else if (Held_SinceStop || Early)
         Held_SinceStop.fetch_or(Bit);
     (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && !Held_SinceStop;
 }

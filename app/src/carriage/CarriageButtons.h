@@ -5,6 +5,7 @@
 //
 // A button that was held when the carriage stopped doesn't start it again: after every stop, and after every change of
 // the module that handles the buttons, MAN and AUTO must both be released before a press counts (Buttons.Man, .Auto).
+// So must they after a press at a stop point whose alarm isn't answered yet.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
