@@ -60,10 +60,11 @@ static void stop_BeforePass() {
     McState.Break_Reached = 1;
 }
 
-// True while the machine stands at a break point: until the operator has acknowledged it.
+// True while the machine stands at a break point: until the operator has acknowledged it, also when he takes the stop
+// back or changes it meanwhile.
 static bool wait_BreakPoint() {
-    if (!is_Stop_Due(next_Pass())) return false;
     if (!McState.Break_Reached) {
+        if (!is_Stop_Due(next_Pass())) return false;
         stop_BeforePass();
         hold_OwnAlarm();
     } else if (!ErrState.Displayed) {
