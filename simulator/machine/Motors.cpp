@@ -172,7 +172,8 @@ static void go(u16 id, double to, i64 us, const Command* command) {
         return;
     }
     Motor& motor = motors[id];
-    if (to != motor.from) noticed_Start(id);
+    // While the carriage comes to rest it may still pass a place where its row moves the motor.
+    if (to != motor.from && carriage_Speed() == 0) noticed_Start(id);
     motor.to = within_Stops(id, to);
     if (is_Guide(id) && !motor.phased && to != motor.from)
         notice("%s moves unphased", get_Component_Name(id));

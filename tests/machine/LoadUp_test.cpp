@@ -182,22 +182,26 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
 
 class LoadUpCutOff : public LoadUpProgram {
   protected:
-    // An emergency stop in the next row, so many milliseconds after its begin.
-    static void cut_Off(i32 moment) {
+    // An emergency stop in the next row, so many milliseconds after its begin. brief: the power is back before the
+    // carriage stands, which may still pass a place where the row moves a foot.
+    static void cut_Off(i32 moment, bool brief = false) {
         const i32 pass = Work.Nb_Pass;
         ASSERT_TRUE(wait([=] { return Work.Nb_Pass != pass; }, 60));
         pause(moment);
         sim_Panel("press STOP");
-        ASSERT_TRUE(wait(stands, 5));
+        if (brief)
+            pause(30);
+        else
+            ASSERT_TRUE(wait(stands, 5));
         sim_Panel("release STOP");
-        ASSERT_TRUE(wait([] { return ErrState.Power_On != 0; }, 5));
+        ASSERT_TRUE(wait([] { return ErrState.Power_On != 0 && stands(); }, 5));
         reset_AlarmConfirmation();
     }
 };
 TEST_F(LoadUpCutOff, is_up_before_the_carriage_goes_on) {
     knit("stripes", 2);
     for (i32 moment = 600; moment < 720; moment += 3) {
-        cut_Off(moment);
+        cut_Off(moment, moment % 2);
         press_Auto();
     }
 }
