@@ -665,16 +665,18 @@ TEST_F(Supply, the_next_run_has_power_after_a_fault_that_nobody_answered) {
     EXPECT_EQ(1, sim_Output(POWER_VAL));
 }
 
-// The board refuses to switch it on: it is told once more.
-TEST_F(Supply, the_next_run_has_power_after_a_refused_command) {
-    sim_Panel("supply fault");
-    pause(1000);
-    EXPECT_EQ(0, sim_Output(POWER_VAL));
-    sim_Panel("fail POWER_VAL 5 1");
-    sim_Panel("supply ok");
-    pause(1000);
-    EXPECT_EQ(1, sim_Output(POWER_VAL));
-    sim_Panel("mend");
+// The board refuses to switch it on, or misses the command twice: it is told again.
+TEST_F(Supply, the_next_run_has_power_after_a_refused_or_lost_command) {
+    for (const char* fault : {"fail POWER_VAL 5 1", "silent POWER_VAL 2"}) {
+        sim_Panel("supply fault");
+        pause(1000);
+        EXPECT_EQ(0, sim_Output(POWER_VAL));
+        sim_Panel(fault);
+        sim_Panel("supply ok");
+        pause(1000);
+        EXPECT_EQ(1, sim_Output(POWER_VAL)) << fault;
+        sim_Panel("mend");
+    }
 }
 
 TEST_F(Supply, a_fault_does_not_move_a_carriage_that_stands_on_its_way_home) {

@@ -43,6 +43,8 @@ static bool is_Air(const T_MsgRecord& out) {
     constexpr u16 AIR[] = {INTARSIA_BLOW, YARN_VAC_R, YARN_VAC_L, CLEAN, COMB_BLOW};
     return std::find(std::begin(AIR), std::end(AIR), out.Word(2)) != std::end(AIR);
 }
+// When the supply has returned, nothing else switches the power of the motors on again.
+static bool is_Power(const T_MsgRecord& out) { return out.Word(2) == POWER_VAL; }
 static bool is_Carriage(const T_MsgRecord& motor) { return motor.Word(2) == CAR_MOT; }
 // A slow carriage stands within 50 ms. Without the command it would soon run from its sensor into the buffer behind.
 static bool brakes_Long(const T_MsgRecord& stop) {
@@ -77,6 +79,7 @@ static constexpr struct T_Rule {
     {MT_GENERIC_EVENT, REPORT_POSITION, QUICK, REPEAT_ALWAYS | USEFUL_LATE},
     {MT_GENERIC_OUT, SET_OUT, NEVER, 0, is_Inverted},
     {MT_GENERIC_OUT, SET_OUT, NORMAL, USEFUL_LATE, is_Air},
+    {MT_GENERIC_OUT, SET_OUT, NORMAL, REPEAT_ALWAYS, is_Power},
     {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS, brakes_Long},
     {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, 0, is_Zero},

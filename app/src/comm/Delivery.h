@@ -7,11 +7,11 @@
 //              Settings that the pass needs (cams, sinkers, stitch motors, load-up feet, yarn feeders) and watches of
 //              inputs are sent again when the operator next starts the carriage.
 //   no answer  The command or its answer got lost. After a time limit the command is sent once more, but a move only
-//              while the motor stands; the stop of a motor, the watch of MAN and, in a run, that of any input are repeated
-//              until they are answered. Never repeated: moves by a distance, which would be done twice, and commands for a
-//              carriage position, which may have been passed. But when the carriage is beyond the end of its pass, yarn
-//              feeders are set and air is switched again, and the boards are asked again for the position events that
-//              didn't come.
+//              while the motor stands; the stop of a motor, the power output, the watch of MAN and, in a run, that of
+//              any input are repeated until they are answered. Never repeated: moves by a distance, which would be done
+//              twice, and commands for a carriage position, which may have been passed. But when the carriage is beyond
+//              the end of its pass, yarn feeders are set and air is switched again, and the boards are asked again for
+//              the position events that didn't come.
 //   late       The board was only slow, and answers the repeated command, too: the second answer is ignored. So is an
 //              answer that comes in a later pass, when another command has the same number and isn't sent yet.
 //   doubled    The bus delivers an answer twice: only the first answer of each board counts.
