@@ -74,7 +74,7 @@ static i32 save_Place(T_CmdEntry* command) {
 
 static i32 note_Back(T_CmdEntry* command);
 
-// A command of this section whose answer is missing, and its buffer.
+// A command of this section whose answer is missing, and its pass.
 static T_CmdEntry* find_Unanswered(u32 motor, T_CmdStruct** in) {
     CmdLock lock;
     for (const i32 s : {+CmdManage.READ_CurrentIndex, +CmdManage.READ_BuildIndex}) {
@@ -92,11 +92,11 @@ static T_CmdEntry* find_Unanswered(u32 motor, T_CmdStruct** in) {
 }
 // The answers are lost: without this the pass would wait for them for ever.
 static void give_Up(u32 motor, bool tell) {
-    T_CmdStruct* buffer;
-    while (T_CmdEntry* command = find_Unanswered(motor, &buffer)) {
+    T_CmdStruct* pass;
+    while (T_CmdEntry* command = find_Unanswered(motor, &pass)) {
         if (tell) raise_Alarm(command, 0);
         std::lock_guard lock(mutex_NbAns_Waited);
-        buffer->NbAns_Waited -= static_cast<i16>(get_NbSlavesFromMask(command->Slaves_Waited.exchange(0)));
+        pass->NbAns_Waited -= static_cast<i16>(get_NbSlavesFromMask(command->Slaves_Waited.exchange(0)));
     }
 }
 static i32 miss_Answer(u32 motor) {
