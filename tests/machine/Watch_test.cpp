@@ -152,13 +152,18 @@ TEST_F(Machine, a_piece_is_knitted_when_answers_about_watches_get_lost) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Four answers to commands for a carriage position. The carriage turns all the same.
+// Four answers to commands for a carriage position. The carriage turns all the same, and the air for cleaning, which
+// is on until the end of its pass, doesn't blow in the next one.
 TEST_F(Machine, a_piece_is_knitted_when_answers_about_air_and_feeders_get_lost) {
     Clean.Nb = 5;
     knit("stripes");
     for (const char* lost :
          {"CLEAN lost 1", "INTARSIA_BLOW lost 1", "YARN_VAC_R lost 1 1", "YARN_FEEDER_2 lost 1 1"})
         sim_Panel(std::string("answer ") + lost);
+    ASSERT_TRUE(wait([] { return sim_Output(CLEAN) == 1; }, 600));
+    const u32 side = McState.DirMask;
+    ASSERT_TRUE(wait([=] { return McState.DirMask != side && is_Car_Moving(); }, 60));
+    EXPECT_EQ(0, sim_Output(CLEAN));
     EXPECT_TRUE(wait([] { return is_Idle() || get_Nb_Alarms_Display() > 0; }, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(std::string::npos, sim_Panel("state").find("fault: "));

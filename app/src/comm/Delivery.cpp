@@ -325,8 +325,7 @@ void overtake_Guides() {
 static bool is_Overtaken(i32 buffer, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
     if (cmd.Overtaken) return true;
     if (const T_Component* component = get_Commanded(msg)) return component->Last != &cmd;
-    if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER && !(msg.MT == MT_GENERIC_OUT && is_Air(msg)))
-        return false;
+    if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER) return false;
     bool later = false;
     for_Later(buffer, cmd, [&](const T_CmdEntry&) { later = true; });
     return later;
@@ -389,7 +388,7 @@ static void ask_Place(T_CmdEntry& move) {
 // ---- Looking for missing answers
 
 static void look_For_Answer(i32 buffer, T_CmdEntry& cmd) {
-    const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+    T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
     const T_Rule rule = rule_Now(*msg);
     const bool always = rule.Flags & REPEAT_ALWAYS, asks = rule.Flags & ENDS_MOTION;
@@ -399,6 +398,11 @@ static void look_For_Answer(i32 buffer, T_CmdEntry& cmd) {
     // The first repetition can get lost, too: a stop that is urgent is sent a third time at the next check already. So a
     // slow carriage stands before it gets from its sensor to the buffer behind.
     cmd.Late = rule.Wait == QUICK && !cmd.Sent_Twice ? QUICK / ROUND : 0;
+    // Air of a pass that is over is only switched off. Switched on, it would blow through the next pass.
+    if (is_Output_ofPass(cmd) && msg->pP[6] != 0) {
+        msg->pP[6] = 0;
+        cmd.pFn_AnsOK = nullptr; // it would note that the air is on
+    }
     if (!is_Overtaken(buffer, cmd, *msg)) {
         asks ? ask_Place(cmd) : repeat(cmd, silent);
     } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || always) && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) {

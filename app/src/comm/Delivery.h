@@ -10,7 +10,7 @@
 //              while the motor stands; the stop of a motor, the power output, the watch of MAN and, in a run, that of
 //              any input are repeated until they are answered. Never repeated: moves by a distance, which would be done
 //              twice, and commands for a carriage position, which may have been passed. But when the carriage is beyond
-//              the end of its pass, yarn feeders are set and air is switched again, and the boards are asked again for
+//              the end of its pass, yarn feeders are set again, air is switched off, and the boards are asked again for
 //              the position events that didn't come.
 //   late       The board was only slow, and answers the repeated command, too: the second answer is ignored. So is an
 //              answer that comes in a later pass, when another command has the same number and isn't sent yet.
