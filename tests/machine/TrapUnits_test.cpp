@@ -112,7 +112,10 @@ TEST_F(TrapUnits, a_lost_answer_does_not_end_a_run_that_is_stopped_meanwhile) {
 // AUTO is pressed just before the carriage has parked after the last row. The unit goes on all the same.
 TEST_F(TrapUnits, a_lost_answer_leaves_no_guide_outside_when_AUTO_is_pressed_at_the_end) {
     knit("stripes");
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20 && sim_Carriage() < 815; }, 600));
+    const auto arrives = [] {
+        return McState.CarMvt == CAR_MVT_TO_INIT && sim_Carriage() < Cnt.Pos_Parked + 4;
+    };
+    ASSERT_TRUE(wait(arrives, 600));
     sim_Panel("answer YG10_MOT lost 1");
     sim_Panel("press AUTO");
     pause(300);
