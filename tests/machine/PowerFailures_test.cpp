@@ -133,6 +133,7 @@ class Power : public Machine {
         const Sim_Access access;
         std::string names;
         for (i32 i = 1; i <= YG_All.Nb && YG_All.With_Motor; i++) {
+            if (!YG[i].Enabled) continue;
             const i16 due = running_Pass().YG_Pos_StartOfPass[i];
             const double apart = motor_Steps(YG[i].Mot.ID_St) - ActCnt_2_YGStep(due, i);
             if (due != -32768 && std::abs(apart) > 2)
@@ -301,6 +302,13 @@ TEST(PowerFailure, of_a_machine_with_solenoid_guides_saves_the_piece) {
     ASSERT_EQ(0, chdir("/"));
     ASSERT_EQ(0, change_Machine("solenoid_comb"));
     EXPECT_EQ("saved", play_Leg("comb", "110 0 failure"));
+}
+
+// It would come out of its trap for a stripe.
+TEST(PowerFailure, of_a_machine_with_a_guide_out_of_service_saves_the_piece) {
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, std::system("sed -i 's/ Disabled=\"\"/ Disabled=\"9\"/' /home/user/save/config/config.txt"));
+    EXPECT_EQ("saved", play_Leg("stripes", "25 0 failure"));
 }
 
 TEST(PowerFailure, guides_stay_in_their_places_however_often_the_piece_goes_on) {

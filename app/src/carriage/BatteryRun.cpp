@@ -231,7 +231,10 @@ static u8 is_trap_clear() {
     if (!pass || read_FromTrap_Step() || read_ToTrap_Step()) return 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& guide = pass->YG_Copy[i];
-        if (guide.Trap.Mvt || guide.FromTrap_Request || pass->Trap_Word[i] || pass->Trap_Mvt[i]) return 0;
+        if (guide.Trap.Mvt || pass->Trap_Mvt[i]) return 0;
+        // The request stays when the guide has no motor or is out of service.
+        const bool comes_Out = YG_All.With_Motor && is_Guide_Fitted(i);
+        if (comes_Out && (guide.FromTrap_Request || pass->Trap_Word[i])) return 0;
     }
     return 1;
 }

@@ -316,7 +316,6 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i16 needle = Needle_Model_2_Mac(i16(v[2]));
     const i16 target = to_Count(needle_Pos(needle) + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     if (!yg.Trap.Mvt) {
-        if (!YG_All.With_Motor) return; // the request would stay, and no pass could be saved on battery
         yg.FromTrap_Request = kind == DIR_MOTOR_FROM_TRAP_NOW || v[0] < 101 ? 1 : 2;
         yg.FromTrap_Vel = speed.Vel;
         yg.FromTrap_Needle = needle;
