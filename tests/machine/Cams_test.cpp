@@ -174,23 +174,33 @@ TEST_P(CamsByHand, are_as_the_row_needs_them_before_it_goes_on) {
 
 using DeviceFaults = Machine;
 
-TEST_F(DeviceFaults, a_cam_that_stays_where_the_operator_has_switched_it_stops_the_row) {
-    knit("transfer");
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
-    stop_Row();
-    const i32 needed = sim_Output(TRANSF_CMD_S1_F);
-    set_Out_General(TRANSF_CMD_S1_F, !needed);
-    pause(500);
-    sim_Panel("input TRANSF_CTRL_S1_F " + std::to_string(!needed));
-    sim_Panel("press MAN");
-    EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 1; }, 5));
-    EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, "(18)")) << Screen.Alarm.Text;
-    sim_Panel("release MAN");
-    sim_Panel("mend");
-    reset_AlarmConfirmation();
-    press_Auto();
-    EXPECT_TRUE(wait(is_Idle, 600));
-    EXPECT_EQ(1, Work.Pieces_Done);
+TEST_F(DeviceFaults, a_cam_or_sinker_that_stays_where_the_operator_has_switched_it_stops_the_row) {
+    static constexpr struct {
+        u16 Output;
+        const char *Input, *Alarm;
+    } DEVICES[] = {{TRANSF_CMD_S1_F, "TRANSF_CTRL_S1_F", "(18)"},
+                   {SINKER_CMD_S1_F_RL, "SINKER_CTRL_S1_F", "(93)"}};
+    load("transfer");
+    for (const auto& device : DEVICES) {
+        SCOPED_TRACE(device.Input);
+        knit_Loaded(1);
+        ASSERT_TRUE(
+            wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
+        stop_Row();
+        const i32 needed = sim_Output(device.Output);
+        set_Out_General(device.Output, !needed);
+        pause(500);
+        sim_Panel(std::string("input ") + device.Input + ' ' + std::to_string(!needed));
+        sim_Panel("press MAN");
+        EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 1; }, 5));
+        EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, device.Alarm)) << Screen.Alarm.Text;
+        sim_Panel("release MAN");
+        sim_Panel("mend");
+        reset_AlarmConfirmation();
+        press_Auto();
+        EXPECT_TRUE(wait(is_Idle, 600));
+        EXPECT_EQ(1, Work.Pieces_Done);
+    }
 }
 
 // With its input watched, and without; in the row, and when the row has just switched it off.

@@ -120,11 +120,33 @@ i32 carriage_Awaits() {
 
 // ---- From stop to manual
 
-static T_CmdEntry* cmd_Car_Move_Man(i32 buffer) {
-    if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
+// Delayed action: the outputs that were put back have taken effect. If the carriage has been stopped again, they are put
+// back once more before it goes on.
+static i32 watch_Restored(u32) {
+    CmdLock lock;
+    if (carriage_Stands()) return 0;
+    for (auto& mark : Switched_By_Hand) mark = 0;
+    send_Now([](i32 buffer, T_Chain& chain) {
+        cmd_InsSecurity_Run_SystCams(buffer, chain);
+        cmd_InsSecurity_Run_Sinker(buffer, chain);
+    });
+    return 0;
+}
+
+// What the operator has switched in the stopped row gets the state that the row needs. The inputs of these cams and
+// sinkers raise no alarm until they have had time to move.
+static void restore_Outputs() {
+    static T_DelaySlot watch = -1;
+    if (!std::count(std::begin(Switched_By_Hand), std::end(Switched_By_Hand), 1)) return;
     restore_YarnGuides_Out();
     restore_SystCams();
     restore_Sinkers();
+    delay_or_Run(watch, TIME_TO_MOVE, watch_Restored);
+}
+
+static T_CmdEntry* cmd_Car_Move_Man(i32 buffer) {
+    if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
+    restore_Outputs();
     T_Chain chain;
     chain.add(cmd_Car_Drive(buffer));
     chain_Air(buffer, chain, 1);

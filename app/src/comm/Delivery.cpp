@@ -436,9 +436,11 @@ bool is_Output_ofPass(const T_CmdEntry& cmd) {
 }
 
 void restore_Output(u16 ID_St, u8 before) {
+    if (!is_Switched_By_Hand(ID_St)) return;
     const i32 s = CmdManage.READ_CurrentIndex;
     if (before != NOT_KNOWN) send_pCmd(s, cmd_Out(s, ID_St, before));
-    // In the order in which the carriage meets their places. Two guides may share the output in one row.
+    // In the order in which the carriage meets their places. One is counted from the reversal at most: it comes first.
+    // Two guides may share the output in one row.
     using T_Place = std::pair<i32, const T_CmdEntry*>;
     for (T_Place last = {INT32_MIN, nullptr};;) {
         T_Place next = {INT32_MAX, nullptr};
@@ -446,8 +448,8 @@ void restore_Output(u16 ID_St, u8 before) {
             if (!cmd.isSent || !is_Output_ofPass(cmd)) return;
             const T_MsgRecord& msg = *msg_of(cmd.Msg_Cmd);
             if (msg.Word(2) != ID_St) return;
-            const i32 at = static_cast<i16>(msg.Word(4)); // what the reversal switches comes first
-            const T_Place place = {at >= POS_REVERSAL ? at - 4 * POS_REVERSAL : at * CmdStruct[s].Dir, &cmd};
+            const i32 at = static_cast<i16>(msg.Word(4));
+            const T_Place place = {at >= POS_REVERSAL ? INT16_MIN : at * CmdStruct[s].Dir, &cmd};
             if (place > last && place < next) next = place;
         });
         if (!next.second) return;

@@ -52,12 +52,13 @@ void repeat_Refused(bool watches_Only = false);
 void resume_Moves(); // the power is back and the operator has pressed MAN: repeats what was cut off
 
 // ---- Outputs that the operator has switched in a stopped row
-// 1 = switched: set_Out_General sets it. Cams and yarn guides put their outputs back before the carriage goes on, and
-// clear it.
+// 1 = switched: set_Out_General sets it. Before the carriage goes on, those of yarn guides, cams and sinkers are put back
+// (restore_Outputs, carriage/CarriageButtons.cpp).
 inline Atomic<u8> Switched_By_Hand[NB_COMPONENT_NAMES];
-// Switches the output as the row needs it where the carriage stands: first to its state `before` the row, which may be
-// NOT_KNOWN when the row has changed it since. Then the row's own commands are sent again: the boards do those at once
-// whose place the carriage has passed. Bus reader, command lock held.
+inline bool is_Switched_By_Hand(u16 ID_St) { return ID_St < NB_COMPONENT_NAMES && Switched_By_Hand[ID_St]; }
+// Switches such an output as the row needs it where the carriage stands: first to its state `before` the row, which may
+// be NOT_KNOWN when the row has changed it since. Then the row's own commands are sent again: the boards do those at
+// once whose place the carriage has passed. Bus reader, command lock held.
 void restore_Output(u16 ID_St, u8 before);
 // One of those commands: it switches an output at a place of the carriage, and keeps its entry until the pass ends.
 bool is_Output_ofPass(const T_CmdEntry& cmd);

@@ -122,8 +122,9 @@ static i32 entry_of_Input(u16 component) {
 u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level) {
     const i32 entry = entry_of_Input(component);
     if (entry < 0 || Sinker.State[entry] == SINKER_UNKNOWN) return 0;
-    for (const u16 output : {Sinker.ID_St_Cmd[2 * entry], Sinker.ID_St_Cmd[2 * entry + 1]})
-        if (component_exists(output) && Switched_By_Hand[output]) return 0;
+    if (is_Switched_By_Hand(Sinker.ID_St_Cmd[2 * entry]) ||
+        is_Switched_By_Hand(Sinker.ID_St_Cmd[2 * entry + 1]))
+        return 0;
     return (Sinker.State[entry] != SINKER_OFF) != (level != 0);
 }
 static u8 is_Sinker_ID_St_Front(u16 component) {

@@ -39,7 +39,7 @@ u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = re
 u8 is_Sinker_used(i32 buffer);       // a system of the pass works with sinkers
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system); // the system selects needles
 i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain);    // arms the watch of the control inputs
-void restore_Sinkers(); // before the carriage goes on: those switched by hand, as restore_SystCams (SystCams.h)
+void restore_Sinkers(); // those switched by hand, as restore_Output (comm/Delivery.h)
 
 // At once; 0, or a failure
 i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1

@@ -6,7 +6,6 @@
 //                                 start   on?                                    off      off?    end
 // "?": control point, where the input must show the state.
 #include "comm/CmdNow.h"
-#include "comm/DelayedActions.h"
 #include "comm/Delivery.h"
 #include "comm/MT_Generic_Out.h"
 #include "config/Carriage.h"
@@ -15,12 +14,10 @@
 #include "devices/Device.h"
 #include "devices/knitting/Sinker.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Trouble.h"
 #include <algorithm>
 
 constexpr i16 NOWHERE = 32767;
-constexpr i32 TIME_TO_MOVE = 250; // ms that a sinker may take until its input follows
 
 static i16 needle_Pos(i32 needle, i32 more) { return static_cast<i16>(needle_Pos(needle) + more); }
 
@@ -247,30 +244,6 @@ i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain) {
     return 0;
 }
 
-// Delayed action: the restored sinkers have had time to move. If the carriage has been stopped again, they are restored
-// once more before it goes on.
-static i32 watch_Restored(u32) {
-    CmdLock lock;
-    if (carriage_Stands()) return 0;
-    for (u32 i = 0; i < 2 * Sinker.Nb; i++)
-        if (component_exists(Sinker.ID_St_Cmd[i])) Switched_By_Hand[Sinker.ID_St_Cmd[i]] = 0;
-    send_Now(cmd_InsSecurity_Run_Sinker);
-    return 0;
-}
-
-void restore_Sinkers() {
-    static T_DelaySlot watch = -1;
-    if (!is_Sinker_active() || CmdManage.READ_CurrentIndex < 0) return;
-    const T_CmdStruct& pass = running_Pass();
-    bool any = false;
-    for (u32 i = 0; i < 2 * Sinker.Nb; i++) {
-        const u16 output = Sinker.ID_St_Cmd[i];
-        if (!component_exists(output) || !Switched_By_Hand[output]) continue;
-        const u32 state = Sinker.State[i / 2], bed = i / 2 % 2;
-        T_Sinker_Out out;
-        if (state != SINKER_OFF) out = fill_Sinker_Out(pass.S[i / 4].Sinker_Kind, pass.DirIndexMask);
-        restore_Output(output, state == SINKER_UNKNOWN ? NOT_KNOWN : (i % 2 ? out.LR : out.RL)[bed]);
-        any = true;
-    }
-    if (any) delay_or_Run(watch, TIME_TO_MOVE, watch_Restored);
+void restore_Sinkers() { // all are off between two rows
+    for (u32 i = 0; i < 2 * Sinker.Nb; i++) restore_Output(Sinker.ID_St_Cmd[i], 0);
 }

@@ -4,7 +4,6 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
-#include "comm/DelayedActions.h"
 #include "comm/Delivery.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MsgPools.h"
@@ -29,7 +28,6 @@
 #include <vector>
 
 constexpr u16 NONE = 0xFFFF;
-constexpr i32 TIME_TO_MOVE = 250; // ms that a cam may take until its input follows
 
 // ---- Which cams there are
 
@@ -305,11 +303,6 @@ i32 cmd_SystCams_All(u8 state) {
 
 // ---- Watch during a run
 
-static bool is_By_Hand(i32 cam) {
-    const u16 output = SystCams.ID_St_Cmd[cam];
-    return component_exists(output) && Switched_By_Hand[output];
-}
-
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain) {
     for (i32 i = SystCams.Nb - 1; i >= 0; i--) {
         for (u16 input : {SystCams.ID_St_Ctrl[i], SystCams.ID_St_Ctrl_2[i]}) {
@@ -321,26 +314,8 @@ void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain) {
     }
 }
 
-// Delayed action: the restored cams have had time to move. If the carriage has been stopped again, they are restored once
-// more before it goes on.
-static i32 watch_Restored(u32) {
-    CmdLock lock;
-    if (carriage_Stands()) return 0;
-    for (i32 i = 0; i < SystCams.Nb; i++)
-        if (is_By_Hand(i)) Switched_By_Hand[SystCams.ID_St_Cmd[i]] = 0;
-    send_Now(cmd_InsSecurity_Run_SystCams);
-    return 0;
-}
-
 void restore_SystCams() {
-    static T_DelaySlot watch = -1;
-    bool any = false;
-    for (i32 i = 0; i < SystCams.Nb; i++) {
-        if (!is_By_Hand(i)) continue;
-        restore_Output(SystCams.ID_St_Cmd[i], SystCams.State[i]);
-        any = true;
-    }
-    if (any) delay_or_Run(watch, TIME_TO_MOVE, watch_Restored);
+    for (i32 i = 0; i < SystCams.Nb; i++) restore_Output(SystCams.ID_St_Cmd[i], SystCams.State[i]);
 }
 
 static i32 cam_of_Input(u16 component, i32 from = 0) {
@@ -352,7 +327,9 @@ static i32 cam_of_Input(u16 component, i32 from = 0) {
 }
 u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level) {
     for (i32 i = cam_of_Input(component); i >= 0; i = cam_of_Input(component, i + 1))
-        if (SystCams.State[i] <= 1 && SystCams.State[i] != level && !is_By_Hand(i)) return 1;
+        if (SystCams.State[i] <= 1 && SystCams.State[i] != level &&
+            !is_Switched_By_Hand(SystCams.ID_St_Cmd[i]))
+            return 1;
     return 0;
 }
 

@@ -6,6 +6,8 @@
 #include "comm/CmdBuffers.h"
 #include "records/Knitting.h"
 
+constexpr i32 TIME_TO_MOVE = 250; // ms that a cam may take until its input follows
+
 i32 init_Variables_SystCams();
 i32 update_Variables_SystCams();  // -1 = a component was rewritten, the application must start again
 u32 kind_TransfCam();             // SystCams.Kind
@@ -33,8 +35,7 @@ i32 cmd_SystCams_All(u8 state);
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain);
 u8 is_ID_St_SystCams_With_Diff_State(u16 component,
                                      u8 level); // 1 = the input contradicts the state of its cam
-// Before the carriage goes on: cams that were switched by hand in a stopped row get the state that the row needs. Until
-// they have had time to move, their inputs raise no alarm. Bus reader, command lock held.
+// Those switched by hand, as restore_Output (comm/Delivery.h)
 void restore_SystCams();
 
 // Answer handlers: record the state of the cam that the command names. Bus reader.

@@ -91,8 +91,7 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
 
 void restore_YarnGuides_Out() {
     for (const u16 first : FIRST_OUT)
-        for (u16 output = first; output < first + 6; output++)
-            if (Switched_By_Hand[output].exchange(0)) restore_Output(output, 0);
+        for (u16 output = first; output < first + 6; output++) restore_Output(output, 0);
 }
 
 // ---- All guides

@@ -73,7 +73,7 @@ void init_YG_Mot_Release(); // ends the swings of cam guides that a program has 
 // Moves all guides to the positions of their records (1), or to where their boards report them (0).
 i32 save_restore_pos_YG_Mot_All_Static(u8 from_records);
 i32 cmd_YarnGuides_Out_All(u8 state);  // outputs of the solenoid guides
-void restore_YarnGuides_Out();         // in a run: those switched by hand, as restore_SystCams (SystCams.h)
+void restore_YarnGuides_Out();         // those switched by hand, as restore_Output (comm/Delivery.h)
 i32 disable_Tork_YarnGuides_Mot_All(); // the motors let go
 
 // These clear the needles from `right` to `left`: guides of a type (T_GuideType, or GUIDES_ALL) that stand there park
