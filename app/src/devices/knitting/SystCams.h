@@ -6,7 +6,7 @@
 #include "comm/CmdBuffers.h"
 #include "records/Knitting.h"
 
-constexpr i32 TIME_TO_MOVE = 250; // ms that a cam may take until its input follows
+constexpr i32 TIME_TO_MOVE = 250; // ms that a cam or sinker may take until its input follows
 
 i32 init_Variables_SystCams();
 i32 update_Variables_SystCams();  // -1 = a component was rewritten, the application must start again
