@@ -1,6 +1,5 @@
 #include "Clock.h"
 #include "Fixture.h"
-#include "hmi/DFB_Modal.h"
 #include "records/Alarms.h"
 #include <atomic>
 #include <cstring>
@@ -64,14 +63,6 @@ TEST_F(Hmi, ChoiceSkipsEmptyEntries) {
     type_Keys({KEY_ESC});
     EXPECT_EQ(get_Choice_Value_FromHMI(328, &index, texts, 4), 0);
     EXPECT_EQ(index, 3);
-}
-
-TEST_F(Hmi, WithoutAGraphicScreenThereAreNoValuesAndLists) {
-    u16 address[4] = {192, 168, 1, 2};
-    type_Keys({'1', KEY_ENTER});
-    EXPECT_EQ(get_IP(address, 21), 0);
-    const char* items[] = {"first", "second", nullptr};
-    EXPECT_EQ(dfb_show_listbox(items, 0, 400, 300), KEY_ESC);
 }
 
 TEST_F(Hmi, ConfirmationCallbackEndsTheWait) {

@@ -4,7 +4,6 @@
 #include "hmi/Modal.h"
 
 u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i32 anchor_y) {
-    if (!dlayer) return KEY_ESC;
     static constexpr i32 ROWS = 11, ROW_H = 36, GAP = 30, MAX_W = 740;
     T_TextCtx ctx = make_Ctx(Theme.Color[1], Theme.Color[0], 1);
     i32 nb_buttons;

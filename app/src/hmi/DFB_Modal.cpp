@@ -238,9 +238,30 @@ static u16 wait_Answer(const T_Alarm_State& before, i32 (*confirm)(u16*, void*),
     }
 }
 
+// On a text terminal: the whole question in the comment line, the answer with the keys; lists count from 1.
+static u16 ask_Terminal(const char* const* lines, bool list) {
+    std::string text;
+    i32 nb = 0;
+    for (; lines[nb] != nullptr; nb++) text += (text.empty() ? "" : " ") + std::string(lines[nb]);
+    utf8_copy(Screen.Comment.Text, text.c_str(), TEXT_SIZE);
+    disp_CommentText();
+    drain_Keys();
+    u16 key;
+    do {
+        key = get_Keycode();
+        if (ErrState.Confirm_Fn && ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1) break;
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD) key = KEY_OK;
+        if (list && key > '0' && key < '0' + nb) key = static_cast<u16>(key - '1');
+    } while (key != KEY_ESC && key != KEY_OK && key >= nb && McState.Run);
+    ErrState.Confirm_Fn = nullptr;
+    clear_Comment();
+    return McState.Run ? key : u16{KEY_ESC};
+}
+
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter) {
     if (lines == nullptr) return KEY_NONE;
     const bool alarm = (flags & 4) != 0, list = flags == 16;
+    if (!dlayer) return ask_Terminal(lines, list);
     // Callback and position are for this dialog only, not for another one that opens over it.
     const auto confirm = std::exchange(ErrState.Confirm_Fn, nullptr);
     void* const context = ErrState.Confirm_Ctx;

@@ -1,7 +1,6 @@
 #pragma once
 // Dialogs. Each darkens the screen behind it, keeps the stop window from opening, reads keys through get_Keycode only,
-// and ends when the application stops. Main thread; they wait, so never call them with mutex_Display held. On a text
-// terminal values and lists end at once, as with ESC; questions are asked through hmi/Questions.h.
+// and ends when the application stops. Main thread; they wait, so never call them with mutex_Display held.
 #include "gui/DFB_Buttons.h"
 
 struct T_ModDefParam;
@@ -23,7 +22,8 @@ void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 
 
 // ---- Questions
 // flags: ASK_... (hmi/Questions.h); the first line of a list is its title. parameter: alarm number, or preselected line
-// of the list. Gives KEY_OK (also for yes), KEY_ESC (also for no), '1', '2', or the chosen line.
+// of the list. Gives KEY_OK (also for yes), KEY_ESC (also for no), '1', '2', or the chosen line. The only dialog that
+// also works on a text terminal: there it asks in the comment line.
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter);
 // mode: 0 text, 1 masked, 2 host name. 1 when a text was accepted; else `text` is empty.
 i32 dfb_show_modal_Txt(i32 title, char* text, i32 size, u8 mode, u8 option);

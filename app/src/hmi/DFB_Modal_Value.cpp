@@ -123,7 +123,6 @@ static i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, i32* value, i32 
 }
 
 i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
-    if (!dlayer) return 0;
     const auto& layout = Theme.Param;
     const bool number = kind == 0;
     T_Dialog dialog;

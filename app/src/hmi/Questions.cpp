@@ -92,28 +92,7 @@ i32 get_UserConfirmationFn_v0(i32 comment, u32 mode) {
     });
 }
 
-// On a text terminal: the whole question in the comment line, the answer with the keys; lists count from 1.
-static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
-    std::string text;
-    for (const std::string& line : lines) text += (text.empty() ? "" : " ") + line;
-    utf8_copy(Screen.Comment.Text, text.c_str(), TEXT_SIZE);
-    disp_CommentText();
-    drain_Keys();
-    u16 key;
-    do {
-        key = get_Keycode();
-        if (ErrState.Confirm_Fn && ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1) break;
-        if (key == KEY_ENTER || key == KEY_ENTER_PAD) key = KEY_OK;
-        if ((buttons & ASK_LIST) && key > '0' && key < '0' + static_cast<i32>(lines.size()))
-            key = static_cast<u16>(key - '1');
-    } while (key != KEY_ESC && key != KEY_OK && key >= lines.size() && McState.Run);
-    ErrState.Confirm_Fn = nullptr;
-    clear_Comment();
-    return McState.Run ? key : u16{KEY_ESC};
-}
-
-u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 parameter) {
-    if (!dlayer) return ask_Terminal(lines, buttons);
+static u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 parameter) {
     std::vector<const char*> texts;
     for (const std::string& line : lines) texts.push_back(line.c_str());
     texts.push_back(nullptr);
@@ -252,7 +231,7 @@ i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max) {
         request.Value = *value;
         request.Max = max;
         request.Title = title.c_str();
-        const i32 accepted = dfb_show_modal_MDP(&request, 0);
+        const i32 accepted = dlayer ? dfb_show_modal_MDP(&request, 0) : 0;
         if (accepted == 1) *value = request.Value;
         return accepted;
     });

@@ -7,7 +7,6 @@
 #include "hmi/TextNames.h"
 #include "records/Params.h"
 #include <functional>
-#include <string>
 #include <vector>
 
 // Has the main thread run `question` at its next key poll, waits, and returns the result. Called on the main thread it
@@ -35,8 +34,6 @@ i32 get_Alarm_Confirmation(i32 alarm, i32 second, u32 buttons);
 i32 get_Str_Confirmation(const char* text, i32 second, u32 buttons);
 u16 get_UserConfirmation_String(); // shows `Screen.Comment.Text`; returns the key
 u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm); // returns the key
-// Any lines, on the main thread. parameter: alarm number, or preselected line of a list. Returns the key.
-u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 parameter);
 
 u8 NoComponents();      // 1 after telling the operator that no component is configured
 u16 wait_Key_Pressed(); // any key; KEY_NONE when the application stops

@@ -10,13 +10,13 @@
 #include "devices/Device.h"
 #include "devices/DeviceAlarms.h"
 #include "gui/utf8.h"
+#include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Param.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "program/MDP.h"
 #include "program/Package.h"
-#include "records/KeyCodes.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
@@ -132,12 +132,9 @@ static bool accept_Lost_Steps(const T_StitchMot& motor) {
     get_TextComment(TXT_STEPS_LOST, format);
     utf8_sprintf(text, format, lost, name);
     get_TextComment(TXT_CHECK_STITCH_MOTOR, question);
-    const u32 flags = McState.Sec_Cover && McState.Sec_UpCover ? 7 : 6;
-    return ask_Operator(
-               [&] {
-                   return i32{show_Lines({alarm, text, question}, flags, 0)};
-               },
-               KEY_ESC) == KEY_OK;
+    const char* lines[] = {alarm, text, question, nullptr};
+    const u16 flags = McState.Sec_Cover && McState.Sec_UpCover ? 7 : 6;
+    return ask_Operator([&] { return i32{dfb_show_modal_confirmation(lines, flags, 0)}; }, KEY_ESC) == KEY_OK;
 }
 
 static i32 manage_Stitch_Loos_Step_Error_Disp(u8 check) {
