@@ -5,6 +5,7 @@
 #include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/GuideMotors.h"
+#include "devices/Device.h"
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
@@ -105,18 +106,15 @@ i32 phase_Guides(const std::function<i32(i32 guide)>& place) {
     return status;
 }
 
-static Atomic<u8> Scales_Lost; // boards count in motor steps; one that falls silent may go on like that
-
-static i32 give_Back_Scales() {
-    const i32 status = show_Timeout(set_GuideScales(stored_GuideScale), Broadcast[CAN_A].Mask);
-    Scales_Lost = status != 0;
-    return status;
-}
-
 static i32 init_Full_YarnGuides_Mot_All() {
     if (!is_Ready()) return 0;
-    if (Scales_Lost && give_Back_Scales() != 0) return -1;
-    return phase_Guides([](i32 guide) { return YG[guide].Mot.Pos; });
+    // A board that fell silent while it counted in motor steps (set_Places) may still do so.
+    const i32 scales = set_GuideScales(stored_GuideScale);
+    const i32 status = phase_Guides([](i32 guide) { return YG[guide].Mot.Pos; });
+    if (scales == 0) return status;
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // the next initialisation sends the scales again
+    show_Failure(scales, Broadcast[CAN_A].Mask);
+    return -1;
 }
 
 // Tells each board where its guide stands. 0 or a failure. The command takes a whole count, but a guide that was sent
@@ -124,7 +122,6 @@ static i32 init_Full_YarnGuides_Mot_All() {
 // it its scale back.
 static i32 set_Places() {
     const bool steps = YG_All.New_Board_Soft == 1;
-    Scales_Lost = steps;
     const i32 status = steps ? set_GuideScales([](i32) { return T_GuideScale(); }) : 0;
     if (status != 0) return status;
     return exchange_Static(WAIT_TRAVEL, [=](i32 buffer) {
@@ -151,7 +148,7 @@ static i32 init_YarnGuides_Mot_Restore_All() {
     }
     const bool known = !Work.Saved_Moved && set_Places() == 0; // otherwise the motors are homed
     // Always: an earlier attempt may have failed before this.
-    if (give_Back_Scales() != 0) return -1;
+    if (show_Timeout(set_GuideScales(stored_GuideScale), Broadcast[CAN_A].Mask) != 0) return -1;
     const i32 status = phase_All(outcome, [&](i32 buffer, i32 guide) {
         T_CmdEntry* move = move_Guide(buffer, guide, outcome.Target[guide], YG_All.Mot.Speed_1);
         then_Save(buffer, move, guide, outcome.Target[guide]);
