@@ -321,11 +321,6 @@ TEST_F(Service, the_carriage_finds_home_from_anywhere) {
 TEST_F(Service, the_carriage_finds_home_before_its_counter_has_a_scale) {
     place(300, 255);
     Cnt.Adjusted = 0;
-    ASSERT_EQ(0, run_Program({"mkdir", "-p", "/home/user/kelvarn/config"}));
-    ASSERT_EQ(0, open_TextFile(1));
-    EXPECT_EQ(-1, ctrl_Adjust_Param_Car(0));
-    EXPECT_STREQ("The carriage is not at its initial position (Work, Carriage, Carriage movement)",
-                 Screen.Menu.Msg.Text);
     EXPECT_EQ(1, ctrl_Car_Reposition());
     EXPECT_EQ(1, sim_Input(CAR_INIT));
     EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));

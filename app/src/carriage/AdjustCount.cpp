@@ -23,7 +23,6 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/SlaveSoftware.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
@@ -243,23 +242,12 @@ static void adjust_Speed() {
 
 // ---- The calibration
 
-// Initialise, Carriage needs the counter itself. The way home is on another page.
-static i32 tell_Way_Home() {
-    char work[TEXT_SIZE], carriage[TEXT_SIZE];
-    get_TextButton(BUTTON_WORK, work);
-    get_TextButton(BUTTON_CARRIAGE, carriage);
-    disp_Menu_Msg((comment_Text(TXT_CARRIAGE_NOT_AT_START) + " (" + work + ", " + carriage + ", " +
-                   comment_Text(TXT_CARRIAGE_MOVEMENT) + ")")
-                      .c_str());
-    return -1;
-}
-
 i32 ctrl_Adjust_Param_Car(i32 mode) {
     if (!component_exists(Cnt.ID_Cnt)) return tell(TXT_NO_SELECTION_COUNTER);
     if (mode == 2 && !component_exists(other_Counter())) return tell(TXT_NO_SECOND_COUNTER);
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
-    if (level == 0) return tell_Way_Home();
+    if (level == 0) return tell(TXT_CARRIAGE_NOT_AT_START);
 
     AdjCnt = {};
     McState.DirMask = 0;

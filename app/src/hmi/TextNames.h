@@ -57,7 +57,7 @@ enum T_CommentText : i32 {
     TXT_CONTINUE = 89,                      // Continue?
     TXT_FIRST = 90,                         // 1st
     TXT_SECOND = 91,                        // 2nd
-    TXT_CARRIAGE_NOT_AT_START = 92,         // The carriage is not at its initial position
+    TXT_CARRIAGE_NOT_AT_START = 92,         // Carriage not at its initial position: Work, Carriage, Carriage movement
     TXT_INIT_CARRIAGE = 93,                 // Carriage initialisation
     TXT_TIME_SWITCHED_ON = 94,              // Switched-on time
     TXT_TIME_CARRIAGE_RUN = 95,             // Carriage running time
