@@ -222,10 +222,10 @@ TEST_F(Alarm, SupplyFaultStopsUnlessItReturns) {
     };
     manage_AlimCtrl_Static(1, ALIM_FAULT, 1, nullptr);
     manage_AlimCtrl_Static(1, ALIM_FAULT, 1, nullptr); // a second report must not leave a stop behind
-    EXPECT_EQ(nb_Actions(), 2);                        // the stop, and the next watch of the supply
-    EXPECT_EQ(take(), " 7 comment220 7 comment220");
-    manage_AlimCtrl_Static(1, ALIM_FAULT, 0, nullptr);
     EXPECT_EQ(nb_Actions(), 1);
+    EXPECT_EQ(take(), " 7 comment220");
+    manage_AlimCtrl_Static(1, ALIM_FAULT, 0, nullptr);
+    EXPECT_EQ(nb_Actions(), 0);
     EXPECT_EQ(McState.Run, 1);
     Component[POWER_VAL].Mask = 1;
     manage_MachineOff_SecurityIn(1, MACHINE_ON, 0, nullptr);

@@ -731,6 +731,20 @@ TEST_F(Supply, a_fault_before_the_carriage_sets_off_switches_off_after_a_minute)
     EXPECT_TRUE(wait([] { return !McState.Run; }, 70));
 }
 
+// The board reports it twice. The run that waits for MAN ends with the application, and then the supply is watched anew.
+TEST_F(Supply, a_fault_that_ends_the_application_stands_once_in_the_log_of_alarms) {
+    const char* const LOG = "/home/user/save/log/alarm.log";
+    ASSERT_EQ(1, AlarmInit(LOG));
+    start(RUN_KNIT);
+    sim_Panel("repeat 1");
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait([] { return !McState.Run; }, 70));
+    pause(5000);
+    const std::string log = read_File(LOG);
+    EXPECT_NE(log.npos, log.find("(7)"));
+    EXPECT_EQ(log.find("(7)"), log.rfind("(7)")) << log;
+}
+
 TEST_F(Supply, a_carriage_that_stands_in_a_row_waits_for_the_warning_of_the_battery) {
     set_RunBattery_With(1);
     McState.Battery_With = 1;

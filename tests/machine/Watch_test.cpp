@@ -587,6 +587,7 @@ TEST_F(FirstPass, a_supply_fault_is_noticed_although_its_watch_was_refused) {
         sim_Panel("supply ok");
         pause(500);
         EXPECT_EQ(1, sim_Output(POWER_VAL)) << i;
+        EXPECT_EQ(0u, alarm_Shown()) << i;
     }
 }
 // AUTO does nothing while a cover is open.

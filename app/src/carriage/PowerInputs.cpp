@@ -67,13 +67,17 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
-// Delayed action. The board may have refused or missed the first watch for a supply fault, or for the return of the
-// supply. It reports at once when that has happened already. In a run the supply is watched by BatteryRun.
-static i32 watch_Supply(u32) {
-    if (!McState.Run || Component[ALIM_FAULT].Callback != manage_AlimCtrl_Static) return 0;
-    const bool fault = pending_Stop != -1;
-    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ALIM_FAULT, !fault, 0)); });
-    if (fault) start_Delay(pending_Watch, WATCH_AGAIN, watch_Supply);
+// Outside runs: watches for a supply fault (level 1) or for the return of the supply (0), again and again until the
+// board accepts it. Bus reader, also as a delayed action. In a run BatteryRun watches the supply.
+static i32 watch_Supply(u32 level) {
+    if (Component[ALIM_FAULT].Callback != manage_AlimCtrl_Static) return 0;
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        T_CmdEntry* watch = chain.add(cmd_Watch(buffer, ALIM_FAULT, static_cast<i32>(level), 0));
+        watch->pFn_AnsOK = [](T_CmdEntry*) -> i32 { return cancel_Delay(pending_Watch); };
+        watch->pFn_AnsErr = [](T_CmdEntry*) { return 0; }; // a refusal is no supply fault: it raises no alarm
+    });
+    cancel_Delay(pending_Watch);
+    start_Delay(pending_Watch, WATCH_AGAIN, watch_Supply, level);
     return 0;
 }
 
@@ -89,7 +93,8 @@ void disp_SupplyFault() {
     Screen.Alarm.Logged = 0;
 }
 
-// Another alarm stays: it tells which device the fault kept from its initialisation.
+// Both alarms are over when the supply returns. Any other stays: it may tell which device the fault kept from its
+// initialisation.
 static void clear_SupplyFault() {
     const DisplayLock lock(mutex_Display);
     if (Screen.Alarm.Number == ALARM_SUPPLY_FAULT || Screen.Alarm.Number == ALARM_POWER_OFF) clear_Alarm();
@@ -103,26 +108,24 @@ static void end_Torques(i32 buffer, T_Chain& chain) {
 }
 
 i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
+    if (!McState.Run) return 0; // the application ends, perhaps because of this fault
     const u8 power = state == 0;
-    delay_or_Run(pending_Watch, WATCH_AGAIN, watch_Supply);
     if (!power) {
+        if (pending_Stop == -1) tell_SupplyFault(); // once: the report may come twice
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
-        tell_SupplyFault();
         ErrState.Power_Went = ALARM_SUPPLY_FAULT;
-    } else if (McState.Run == 1) {
+    } else {
         cancel_Delay(pending_Stop);
         clear_SupplyFault();
         if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // an alarm that the supply fault had covered
         get_SavedPanel_State() ? disp_Comment(TXT_POWER_FAILURE) : clear_Comment();
     }
-    if (McState.Run == 1)
-        send_Now([=](i32 buffer, T_Chain& chain) {
-            if (!power && !is_Machine_Running()) end_Torques(buffer, chain);
-            chain.add(cmd_Out(buffer, POWER_VAL, power, ANSWER_WANTED));
-            chain.add(cmd_Watch(buffer, ALIM_FAULT, power, 0));
-        });
-    return 0;
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        if (!power && !is_Machine_Running()) end_Torques(buffer, chain);
+        chain.add(cmd_Out(buffer, POWER_VAL, power, ANSWER_WANTED));
+    });
+    return watch_Supply(power);
 }
 
 i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
@@ -180,7 +183,8 @@ i32 send_DisabledError_All(u64 Slaves) {
         const i32 Armed = exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
             return cmd_Watch(buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
         });
-        if (Armed != 0 && Watch.ID_St == ALIM_FAULT) start_Delay(pending_Watch, WATCH_AGAIN, watch_Supply);
+        if (Armed != 0 && Watch.ID_St == ALIM_FAULT)
+            start_Delay(pending_Watch, WATCH_AGAIN, watch_Supply, Watch.Level);
         if (Status == 0) Status = missing_Only(Armed);
     }
     return Status;
