@@ -1,7 +1,6 @@
 // Everything that can end a run before its program does: the machine stops, says why, and can start again.
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageState.h"
 #include "carriage/PowerInputs.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/DFB_Modal.h"
@@ -920,11 +919,13 @@ TEST_F(Supply, a_panel_is_saved_only_if_the_stopped_carriage_is_sent_home) {
     knit_Until_Fault();
     ASSERT_TRUE(wait([] { return Work.Stop_Decel == 1; }, 20));
     stop_Row();
+    sim_Panel("cover open");
     pause(1000);
     ctrl_Run_Stop();
-    watch_ManAuto(); // as when a cover closes while the run ends: MAN must not start the carriage
-    Buttons.Man = 1;
-    EXPECT_FALSE(may_Set_Off(START_MANUAL));
+    sim_Panel("cover closed"); // MAN and AUTO are watched again
+    pause(50);
+    sim_Panel("press MAN");
+    EXPECT_FALSE(wait([] { return McState.CarMode != CAR_MODE_STOP; }, 5));
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(0, get_SavedPanel_State());
 }

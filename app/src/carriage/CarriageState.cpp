@@ -28,6 +28,13 @@ bool obeys_Buttons() {
            !ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached;
 }
 
+bool is_Parking() {
+    if (!McState.Run || McState.CarMvt == CAR_MVT_INITIALIZED) return false;
+    if (!(Work.Stop & STOP_NOW)) return true;
+    const bool Stopped = McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP;
+    return Work.Stop_Decel && (!Stopped || ErrState.Displayed || Work.RunBattery_Activated);
+}
+
 bool may_Set_Off(T_Start start) {
     const bool Driven = McState.CarMode != CAR_MODE_STOP; // any fault or open cover would have ended the mode
     if (start == START_AUTO) return McState.CarMode == CAR_MODE_MANUAL && McState.Sec_Clear;
@@ -36,8 +43,7 @@ bool may_Set_Off(T_Start start) {
     if (start == START_GO_ON) return Driven;
     if (start == START_SERVICE) return Driven || (Buttons.Man && Buttons.Auto && !ErrState.Displayed);
     if (start == START_TO_SENSOR) return McState.CarMvt == CAR_MVT_STOP && !ErrState.Displayed;
-    // Nothing would stop the carriage. On battery the operator may still have to send it home (is_Parking).
-    const bool Ends = Work.Stop & STOP_NOW && !(Work.RunBattery_Activated && Work.Stop_Decel);
+    const bool Ends = Work.Stop & STOP_NOW && !is_Parking(); // nothing would stop the carriage
     // At the end of a pass the carriage could only go on into the end of its rail, also while the next pass is late.
     return Buttons.Man && Component[MAN_BUTTON].Callback == manage_ManAuto_Buttons && obeys_Buttons() &&
            McState.Reversal == NoReversal && !Ends;

@@ -32,6 +32,10 @@ enum T_Start : u8 { // the reason
     START_TO_SENSOR // repositioning: the operator holds MAN until a sensor is reached (CarriageRepos.h)
 };
 bool may_Set_Off(T_Start start);
+// After the last pass of a program: the run still waits for the carriage to park. A cover, a button or a fault may stop
+// the carriage on its way. If the run was to stop anyway, the wait then ends as soon as the operator has seen a pending
+// alarm. On battery it goes on: the operator must send the carriage there, or the piece is lost.
+bool is_Parking();
 
 // Sets mode and movement if the carriage may start, and returns whether it may. The caller then sends the command that
 // drives the motor, and holds the command lock around both, so that no stop from another thread comes in between.

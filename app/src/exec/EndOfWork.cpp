@@ -57,10 +57,6 @@
 
 // ---- Stop request
 
-static bool is_Carriage_Stopped() {
-    return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP;
-}
-
 static i32 stop_Standing() {
     release_ManAuto();
     Buttons.TkDw_Close = Buttons.TkDw_Open = 0;
@@ -178,15 +174,6 @@ static void note_Guide_Places() {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED)
             YG[i].Pos_EndOfWork = YG[i].Pos_Saved;
-}
-
-// A cover, a button or a fault may stop the carriage on its way. If the run was to stop anyway, the wait then ends as
-// soon as the operator has seen a pending alarm. On battery it goes on: the operator must send the carriage there, or
-// the piece is lost.
-bool is_Parking() {
-    if (!McState.Run || McState.CarMvt == CAR_MVT_INITIALIZED) return false;
-    return !(Work.Stop & STOP_NOW) || !is_Carriage_Stopped() || ErrState.Displayed ||
-           Work.RunBattery_Activated;
 }
 
 void wait_LastAnswers() {

@@ -2,7 +2,6 @@
 // After the last pass of a program; calculation thread.
 #include "Types.h"
 
-bool is_Parking();         // the carriage is still on its way to the init side
 void wait_LastAnswers();   // waits for all answers to the last pass, at most 10 s for each motor
 void ctrl_EndOfWork();     // after the last pass: waits for the carriage, records where guides and fabric are
 bool is_Guide_Misplaced(); // the operator must move a solenoid guide before the next piece
