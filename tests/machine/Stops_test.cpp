@@ -180,15 +180,27 @@ TEST_F(Stops, hands_that_have_stopped_the_carriage_do_not_start_it_again) {
     pause(6000);
     EXPECT_TRUE(stands());
     press_Auto();
-    McState.Break_Pending = 1; // a stop point: the machine has just stopped by itself when the hands come
-    ASSERT_TRUE(wait([] { return ErrState.Displayed != 0; }, 30));
-    for (const char* hand : {"press MAN", "press AUTO"}) sim_Panel(hand);
-    pause(500);
-    reset_AlarmConfirmation();
-    pause(6000);
-    EXPECT_TRUE(stands());
-    for (const char* hand : {"release MAN", "release AUTO"}) sim_Panel(hand);
-    press_Auto();
+    give_Up();
+}
+
+// A board error, then a stop point. The guides' places are kept, and the turn is completed, only after the answer.
+TEST_F(Stops, hands_that_come_before_an_alarm_is_answered_do_not_start_the_carriage) {
+    for (const bool at_Point : {false, true}) {
+        SCOPED_TRACE(at_Point);
+        if (at_Point)
+            McState.Break_Pending = 1;
+        else
+            sim_Panel("error IO 19");
+        ASSERT_TRUE(wait([] { return ErrState.Displayed != 0; }, 30));
+        for (const char* hand : {"press MAN", "press AUTO"}) sim_Panel(hand);
+        pause(500);
+        reset_AlarmConfirmation();
+        pause(6000);
+        EXPECT_TRUE(stands());
+        EXPECT_EQ(753, carriage_Awaits()); // the message line asks to release the buttons
+        for (const char* hand : {"release MAN", "release AUTO"}) sim_Panel(hand);
+        press_Auto();
+    }
     give_Up();
 }
 

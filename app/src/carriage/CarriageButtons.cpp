@@ -35,7 +35,7 @@ static i32 set_Ready4Auto(u32);                      // delayed action: changes 
 
 // ---- Which buttons count, and which module handles them
 
-static Atomic<i32> Held_SinceStop; // MAN (1) and AUTO (2), while they have been held since the last stop
+static Atomic<i32> Held_SinceStop; // MAN (1) and AUTO (2), while they are held and don't count
 
 void forget_Buttons() {
     Held_SinceStop.fetch_or(Buttons.Man.exchange(0) | Buttons.Auto.exchange(0) << 1);
@@ -44,11 +44,9 @@ void forget_Buttons() {
 
 void note_Button(u16 ID_St, u16 Value) {
     const i32 Bit = ID_St == MAN_BUTTON ? 1 : 2;
-    // Otherwise the carriage would set off as soon as the operator answers the alarm of the stop point.
-    const bool Early = McState.Break_Reached && ErrState.Displayed;
     if (!Value)
         Held_SinceStop.fetch_and(~Bit);
-    else if (Held_SinceStop || Early)
+    else if (Held_SinceStop)
         Held_SinceStop.fetch_or(Bit);
     (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && !Held_SinceStop;
 }
@@ -235,7 +233,10 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
         const bool Man = Value && ID_St == MAN_BUTTON;
         if (Man && !ErrState.Power_On) repeat_Refused(true); // perhaps the watch for the power was refused
         if (refuse_HeldButton(Value)) return 0;
-        if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
+        if (ErrState.Displayed || !ErrState.Power_On)
+            forget_Buttons(); // otherwise the answer, or the return of the power, could start the carriage
+        else if (Man)
+            resume_Motors();
         // The other button may be held, too, and its report lost: ask for it.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
         if (Value == 0 || !obeys_Buttons())

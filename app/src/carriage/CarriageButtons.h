@@ -5,7 +5,7 @@
 //
 // A button that was held when the carriage stopped doesn't start it again: after every stop, and after every change of
 // the module that handles the buttons, MAN and AUTO must both be released before a press counts (Buttons.Man, .Auto).
-// So must they after a press at a stop point whose alarm isn't answered yet.
+// So must they after a press while an alarm waits for its answer or the motors have no power.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
@@ -19,8 +19,8 @@ inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 inline T_DelaySlot Both_Held = -1;      // the delayed action for MAN and AUTO held for a second
 void forget_Buttons();                  // the carriage stops: buttons that are held must be released first
 void note_Button(u16 ID_St, u16 Value); // a report of MAN or AUTO
-// True for a press that doesn't count, because a button is still held since the last stop. Watches both buttons again:
-// the report of a release may have got lost.
+// True for a press that doesn't count, because a button must be released first. Watches both buttons again: the report
+// of a release may have got lost.
 bool refuse_HeldButton(u16 Value);
 
 // Chooses the handler of MAN and AUTO: the take-down's while its page is open or one of its buttons is held, else

@@ -258,7 +258,6 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         // Another alarm is shown, and its acknowledgement may not watch this input again.
         if (input_Of(ID_St).Next == ARMED_AGAIN)
             send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0)); });
-        if (cuts_Power(ID_St)) watch_ManAuto(); // a hand that lay down meanwhile doesn't count
         return;
     }
     send_Now([](i32 buffer, T_Chain& chain) {
