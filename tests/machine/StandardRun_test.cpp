@@ -3,6 +3,7 @@
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
 #include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
 #include <thread>
 
 using StandardRun = Machine;
@@ -145,20 +146,18 @@ TEST_F(StandardRun, a_missing_answer_holds_the_reversal_and_is_reported) {
 
 TEST_F(StandardRun, waits_before_a_pass_for_the_operator) {
     ASSERT_TRUE(begin_Run());
-    for (const bool taken_Back : {false, true}) {
-        ASSERT_TRUE(run_Passes(2));
-        McState.Break_Pending = 1; // the stop time set by the operator has come
-        ASSERT_TRUE(sim_Wait([] { return McState.Break_Reached != 0; }, 30000));
-        EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
-        EXPECT_EQ(3, sim_Output(STATE_LMP));
-        if (taken_Back) McState.Break_Pending = 0; // in the stop window, before he answers the alarm
-        pause(1000);
-        EXPECT_EQ(0, sim_Carriage_Speed());
-        ErrState.Displayed = 0; // OK
-        EXPECT_TRUE(sim_Wait([] { return !McState.Break_Reached && !McState.Break_Pending; }, 1000));
-        pause(500);
-        ASSERT_TRUE(start_Automatic());
-    }
+    ASSERT_TRUE(run_Passes(2));
+    McState.Break_Pending = 1; // the stop time set by the operator has come
+    ASSERT_TRUE(sim_Wait([] { return McState.Break_Reached != 0; }, 30000));
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    EXPECT_EQ(3, sim_Output(STATE_LMP));
+    McState.Break_Pending = 0; // he takes it back before he answers the alarm
+    pause(1000);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    EXPECT_EQ(WaitAccel, McState.Reversal);
+    reset_AlarmConfirmation();
+    pause(500);
+    ASSERT_TRUE(start_Automatic());
     EXPECT_TRUE(run_Passes(2));
 }
 

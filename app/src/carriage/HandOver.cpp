@@ -60,21 +60,13 @@ static void stop_BeforePass() {
     McState.Break_Reached = 1;
 }
 
-// True while the machine stands at a break point: until the operator has acknowledged it, also when he takes the stop
-// back or changes it meanwhile.
+// True while the machine stands at a break point: until the operator has answered its alarm (acknowledge_Alarm).
 static bool wait_BreakPoint() {
-    if (!McState.Break_Reached) {
-        if (!is_Stop_Due(next_Pass())) return false;
+    if (!McState.Break_Reached && is_Stop_Due(next_Pass())) {
         stop_BeforePass();
         hold_OwnAlarm();
-    } else if (!ErrState.Displayed) {
-        McState.Break_Reached = 0;
-        next_Pass().BreakPoint = 0;
-        McState.Break_Pending = 0;
-        McState.Break_Row = 0;
-        clear_Comment();
     }
-    return true;
+    return McState.Break_Reached;
 }
 
 static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& pass, i32 buffer) {

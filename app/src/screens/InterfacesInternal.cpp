@@ -151,7 +151,6 @@ static bool is_AlarmWaiting() {
 
 static void leave_BreakPoint() {
     clear_Comment();
-    McState.Break_Reached = 0;
     const i32 current = CmdManage.READ_CurrentIndex, next = CmdManage.READ_NextIndex;
     if (current >= 0 && CmdStruct[current].BreakPoint)
         CmdStruct[current].BreakPoint = 0;
@@ -160,6 +159,7 @@ static void leave_BreakPoint() {
     McState.Break_Time = 0;
     McState.Break_Pending = 0;
     McState.Break_Row = 0;
+    McState.Break_Reached = 0; // last: now the bus reader looks again whether a stop is due
 }
 
 u16 acknowledge_Alarm(u16 key) {
@@ -254,6 +254,7 @@ u16 get_Keycode_Internal() {
 
 void reset_AlarmConfirmation() {
     if (!ErrState.Displayed) return;
+    if (McState.Break_Reached) leave_BreakPoint();
     ErrState.Key = KEY_ESC;
     ErrState.Displayed = 0;
     manage_Disp_Alarm_Rm_Diplayed();
