@@ -155,6 +155,7 @@ TEST_F(StandardRun, waits_before_a_pass_for_the_operator) {
     pause(1000);
     EXPECT_EQ(0, sim_Carriage_Speed());
     EXPECT_EQ(WaitAccel, McState.Reversal);
+    running_Pass().BreakPoint = next_Pass().BreakPoint = 1; // the program asks for it in both rows
     reset_AlarmConfirmation();
     pause(500);
     ASSERT_TRUE(start_Automatic());

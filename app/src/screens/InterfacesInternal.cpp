@@ -151,11 +151,7 @@ static bool is_AlarmWaiting() {
 
 static void leave_BreakPoint() {
     clear_Comment();
-    const i32 current = CmdManage.READ_CurrentIndex, next = CmdManage.READ_NextIndex;
-    if (current >= 0 && CmdStruct[current].BreakPoint)
-        CmdStruct[current].BreakPoint = 0;
-    else if (next >= 0)
-        CmdStruct[next].BreakPoint = 0;
+    if (const i32 next = CmdManage.READ_NextIndex; next >= 0) CmdStruct[next].BreakPoint = 0;
     McState.Break_Time = 0;
     McState.Break_Pending = 0;
     McState.Break_Row = 0;
