@@ -311,7 +311,7 @@ TEST_F(DeviceFaults, a_silent_board_is_named) {
 // of the run watched again, answers would come for commands that are forgotten.
 using TenCams = OnMachine<std::string>;
 TEST_P(TenCams, that_report_their_moves_are_watched_again_one_by_one) {
-    sim_Panel("fail all 5 -1 7");
+    for (const char* board : {"CAR_Front", "CAR_Back"}) sim_Panel(std::string("fail ") + board + " 5 -1 7");
     knit("transfer");
     for (i32 i = 0; i < 400 && !is_Idle(); i++) { // the operator sends the carriage on after every alarm
         pause(500);
