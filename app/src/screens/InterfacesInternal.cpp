@@ -158,6 +158,20 @@ static void leave_BreakPoint() {
     McState.Break_Reached = 0; // last: now the bus reader looks again whether a stop is due
 }
 
+// The operator has answered with this key: ends a stop point and the shown alarm.
+static void answer_Alarm(u16 key) {
+    if (McState.Break_Reached) leave_BreakPoint();
+    if (ErrState.Displayed) {
+        ErrState.Key = key;
+        ErrState.Displayed = 0;
+        manage_Disp_Alarm_Rm_Diplayed();
+    } else if (ErrState.Displayed_Esc && key == KEY_ESC) {
+        ErrState.Key = KEY_ESC;
+        ErrState.Displayed_Esc = 0;
+        manage_Disp_Alarm_Rm_Diplayed();
+    }
+}
+
 u16 acknowledge_Alarm(u16 key) {
     if (key != KEY_NONE) ErrState.Power_Went = 0;
     constexpr i32 NONE = -1;
@@ -175,16 +189,7 @@ u16 acknowledge_Alarm(u16 key) {
         return key;
     shown = NONE;
     if (header) key = KEY_ESC;
-    if (McState.Break_Reached) leave_BreakPoint();
-    if (ErrState.Displayed) {
-        ErrState.Key = key;
-        ErrState.Displayed = 0;
-        manage_Disp_Alarm_Rm_Diplayed();
-    } else if (ErrState.Displayed_Esc && key == KEY_ESC) {
-        ErrState.Key = KEY_ESC;
-        ErrState.Displayed_Esc = 0;
-        manage_Disp_Alarm_Rm_Diplayed();
-    }
+    answer_Alarm(key);
     if (!header && std::exchange(took_Answer, true)) return key;
     return is_touchMode_Mode_VIRTUAL_KBD() ? u16{KEY_ESC} : KEY_NONE;
 }
@@ -249,9 +254,5 @@ u16 get_Keycode_Internal() {
 }
 
 void reset_AlarmConfirmation() {
-    if (!ErrState.Displayed) return;
-    if (McState.Break_Reached) leave_BreakPoint();
-    ErrState.Key = KEY_ESC;
-    ErrState.Displayed = 0;
-    manage_Disp_Alarm_Rm_Diplayed();
+    if (ErrState.Displayed) answer_Alarm(KEY_ESC);
 }
