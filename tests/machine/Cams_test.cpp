@@ -194,12 +194,7 @@ TEST_F(DeviceFaults, a_cam_or_sinker_that_stays_where_the_operator_has_switched_
         sim_Panel("press MAN");
         EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 1; }, 5));
         EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, device.Alarm)) << Screen.Alarm.Text;
-        sim_Panel("release MAN");
-        sim_Panel("mend");
-        reset_AlarmConfirmation();
-        press_Auto();
-        EXPECT_TRUE(wait(is_Idle, 600));
-        EXPECT_EQ(1, Work.Pieces_Done);
+        mend_And_Finish();
     }
 }
 

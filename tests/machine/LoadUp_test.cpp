@@ -234,12 +234,7 @@ TEST_P(LoadUpCutOffFault, keeps_the_carriage_standing_and_is_named_by_an_alarm) 
     EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0 || sim_Carriage_Speed() != 0; }, 10));
     EXPECT_EQ(0, sim_Carriage_Speed());
     EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(GetParam().Alarm)) << Screen.Alarm.Text;
-    sim_Panel("release MAN");
-    sim_Panel("mend");
-    reset_AlarmConfirmation();
-    press_Auto();
-    EXPECT_TRUE(wait(is_Idle, 600));
-    EXPECT_EQ(1, Work.Pieces_Done);
+    mend_And_Finish();
 }
 INSTANTIATE_TEST_SUITE_P(All, LoadUpCutOffFault,
                          testing::Values(T_Fault{"silent LOAD_UP_MOT_CMD_0", "(78)"},
@@ -358,10 +353,5 @@ TEST_F(LoadUpByHand, goes_back_at_the_second_try) {
     sim_Panel("silent LOAD_UP_MOT_CMD_0");
     sim_Panel("press MAN");
     EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 10));
-    sim_Panel("release MAN");
-    sim_Panel("mend");
-    reset_AlarmConfirmation();
-    press_Auto();
-    EXPECT_TRUE(wait(is_Idle, 600));
-    EXPECT_EQ(1, Work.Pieces_Done);
+    mend_And_Finish();
 }

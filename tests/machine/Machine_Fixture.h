@@ -45,6 +45,7 @@
 #include "records/Sides.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
+#include "screens/InterfacesInternal.h"
 #include "screens/production/Production.h"
 #include "screens/run/HMI_Run.h"
 #include "start/Application.h"
@@ -290,6 +291,15 @@ class Machine : public OnTheBus {
         Work.Pieces_Done = 0;
         start(RUN_KNIT);
         press_Auto();
+    }
+    // After an alarm that came when MAN was pressed: its cause is mended, and the piece is knitted to its end.
+    static void mend_And_Finish() {
+        sim_Panel("release MAN");
+        sim_Panel("mend");
+        reset_AlarmConfirmation();
+        press_Auto();
+        EXPECT_TRUE(wait(is_Idle, 600));
+        EXPECT_EQ(1, Work.Pieces_Done);
     }
     static std::string log() { return read_File("/var/log/errors.log"); }
     static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
