@@ -1,6 +1,7 @@
 // Settings of the racking motor and of the needle selectors.
 #include "Fixture.h"
 #include "carriage/Rack.h"
+#include "config/NeedleBed.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/Selections.h"
 #include "records/Bus.h"
@@ -46,20 +47,18 @@ TEST(BedSettings, OldSettingsOfTheRackingCheckMove) {
         "Checking_Num=\"3\" Checking_Hysteresis_LR=\"4\" Checking_Hysteresis_RL=\"5\"/>\n"
         "</Racking>\n";
     prepare_Machine(12, 2, 1);
-    Racking.Check_Enable = 0;
-    Racking.Checking_Offset = -32768;
-    Racking.Checking_Den = Racking.Checking_Num = 1;
-    Racking.Checking_Hysteresis_LR = Racking.Checking_Hysteresis_RL = 0;
+    set_Config("<NeedleBed>\n  <Conf Gauge=\"12\"/>\n</NeedleBed>\n" + MOTOR + OLD);
     for (i32 start = 0; start < 2; start++) { // at the second start they have been moved already
-        if (start == 0) set_Config(MOTOR + OLD);
+        init_Variables_NeedleBed();
         init_Variables_Racking();
         EXPECT_EQ(1, Racking.Check_Enable);
         EXPECT_EQ(12, Racking.Checking_Offset);
         EXPECT_EQ(2, Racking.Checking_Den);
         EXPECT_EQ(3, Racking.Checking_Num);
         EXPECT_EQ(3, Racking.Offset);
-        EXPECT_EQ(std::string::npos, get_Text(Config).find("Checking_"));
-        EXPECT_NE(std::string::npos, get_Text(Config).find("Offset=\"3\""));
+        const std::string text = get_Text(Config);
+        EXPECT_EQ(std::string::npos, text.find("Checking_", text.find("<Racking")));
+        EXPECT_NE(std::string::npos, text.find("Offset=\"3\""));
     }
     // Settings in the section of the needle bed have priority.
     Racking.Checking_Offset = 20;

@@ -103,7 +103,9 @@ static void take_Old_Check() {
                       Racking.Checking_Den == 1 && Racking.Checking_Num == 1 &&
                       !Racking.Checking_Hysteresis_LR && !Racking.Checking_Hysteresis_RL;
     if (none) read_Attributes(OLD_CHECK);
-    for (const T_Setting& setting : OLD_CHECK) remove_Attribute(&Config, setting.Name);
+    bool found = false;
+    for (const T_Setting& setting : OLD_CHECK) found |= remove_Attribute(&Config, setting.Name) == 0;
+    if (none && found) write_Settings({"NeedleBed", "Const"}, OLD_CHECK);
 }
 
 static void set_Pos_Max() {
