@@ -293,7 +293,10 @@ TEST(Slaves, ABoardIsInsertedOnce) {
     EXPECT_TRUE(holds("<Screen SlaveIndex=\"15\""));
     EXPECT_TRUE(holds("<Keyboard SlaveIndex=\"16\""));
     EXPECT_TRUE(holds("<YF_9>\n  <Conf ActCnt_Ref=\"YF_9_ENC\"/>\n</YF_9>\n"));
-    EXPECT_EQ(find_or_insert_board(&Config, board, YF_1_ENC, YARN_FEEDER_SEC_1), 1);
+    T_NewBoard other_Circuit = board;
+    other_Circuit.HwPcbNum = 969;
+    for (const T_NewBoard& again : {board, other_Circuit})
+        EXPECT_EQ(find_or_insert_board(&Config, again, YF_1_ENC, YARN_FEEDER_SEC_1), 1);
     EXPECT_EQ(get_Text(Config), text);
     ASSERT_EQ(init_Variables_Slaves(), 0); // still a valid configuration
     EXPECT_EQ(NbSlaves, 16);

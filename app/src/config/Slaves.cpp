@@ -124,13 +124,12 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
     const size_t name_length = strlen(Board.BoardMnemo);
     i32 before_last = -1, last = -1;
     for (SlaveDefs def; def.next();) {
-        i32 number = -1;
         char name[80];
         before_last = last;
         last = File->CurrentPos;
-        read_AttributeContent_Int(File, "HwPcbNum", &number);
         read_AttributeContent_String(File, "BoardMnemo", name);
-        if (number == Board.HwPcbNum && strncmp(name, Board.BoardMnemo, name_length) == 0) return 1;
+        // Whatever its circuit: the loader notes that of the board it has found.
+        if (strncmp(name, Board.BoardMnemo, name_length) == 0) return 1;
     }
     // Check everything before the first change: with half a board inserted the next start would fail.
     if (is_Machine_Running()) return 0;

@@ -63,7 +63,7 @@ struct T_NewBoard {
     const char *HwSerialNum, *SwMnemo, *SwVersion, *SwSubVer, *SwComp;
 };
 // Inserts a board with its counter and its input. -1 inserted (it takes effect after a restart), 1 a board of that
-// name and circuit is there already, 0 refused: a run is on, or the file has no place for it.
+// name is there already, 0 refused: a run is on, or the file has no place for it.
 i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Counter, u32 ID_St_In);
 
 i32 find_Slave(u8 device, u8 AdFn, u8 AdFnBN); // index in `Slave`; -1 = no board in use has this address
