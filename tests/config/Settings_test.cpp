@@ -203,6 +203,9 @@ TEST(NeedleBed, RangeAndComb) {
     update_Variables_NeedleBed();
     EXPECT_EQ(Comb.Torque.Max, 649);
     EXPECT_EQ(Comb.Torque.Value, 324);
+    Comb.Torque.Value = 649; // the highest that its page takes
+    update_Variables_NeedleBed();
+    EXPECT_EQ(Comb.Torque.Value, 649);
     const std::string text = get_Text(Config);
     EXPECT_NE(text.find("<Conf MaxCount=\"948\"\n       MagnetoSwitchCount=\"474\"/>\n</CAR_Front>"),
               std::string::npos)

@@ -89,6 +89,6 @@ i32 update_Variables_NeedleBed() {
     write_Range("CAR_Back", Racking.Front);
 
     Comb.Torque.Max = static_cast<i16>(400000 / Mc.NbNeedles);
-    if (Comb.Torque.Value >= Comb.Torque.Max) Comb.Torque.Value = static_cast<i16>(Comb.Torque.Max / 2);
+    if (Comb.Torque.Value > Comb.Torque.Max) Comb.Torque.Value = static_cast<i16>(Comb.Torque.Max / 2);
     return 0;
 }
