@@ -118,6 +118,7 @@ void prepare_Buffer() {
     Work.Pass_Aborted = 0;
     CmdManage.CALC_CurrentIndex = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
     begin_Buffer();
+    for (T_Repeat& cycle : calc_Pass().Repeats) cycle = {}; // a press-off has none
 }
 
 void begin_Buffer() {
@@ -130,7 +131,6 @@ void begin_Buffer() {
     pass.Racking.Value = before.Racking.Value;
     static_cast<T_Course&>(pass) = before;
     pass.WithComb = before.WithComb;
-    for (T_Repeat& cycle : pass.Repeats) cycle = {}; // a press-off has none
     for (i32 guide = 1; guide <= YG_All.Nb; guide++) pass.YG_Out_Trap[guide] = before.YG_Out_Trap[guide];
     if (pass.DirIndexMask)
         pass.CarPos_L = before.CarPos_L;
