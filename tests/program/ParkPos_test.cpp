@@ -21,7 +21,7 @@ struct Park : Program {
         }
         for (i32 i = 1; i <= 8; i++) Adapt.Right_YGs[i] = 1;
     }
-    void TearDown() override { Package.Batch = 0; }
+    void TearDown() override { Package.Batch = Adapt.Comb_Panel = 0; }
 };
 
 TEST_F(Park, GuidesWaitSideBySideOutward) {
@@ -36,6 +36,14 @@ TEST_F(Park, GuidesWaitSideBySideOutward) {
     EXPECT_EQ(Adapt.Park_Pos[3], 101 - 34);
     EXPECT_EQ(Adapt.Park_Pos[9], 200 + 28);
     EXPECT_EQ(Sample.Current, 1);
+}
+
+// There are no transitions, so no guide waits beside the panels.
+TEST_F(Park, PanelsWithTheCombHaveTheWholeBed) {
+    Adapt.Comb_Panel = 1;
+    ASSERT_EQ(Prepare_GFs_Pos(), 0);
+    EXPECT_EQ(Adapt.Park_Width_Right, 0);
+    EXPECT_EQ(Adapt.Park_Width_Left, 0);
 }
 
 TEST_F(Park, PanelsThatAreNotKnittedMayBeTooWide) {

@@ -162,7 +162,8 @@ i32 Prepare_GFs_Pos() {
     // guides are now is another matter: the run may have begun with a later panel.
     if (Package.Batch) {
         std::fill(std::begin(in_trap), std::end(in_trap), u8(1));
-        for (i32 guide = 0; guide <= YG_All.Nb; guide++)
+        // With the comb there are no transitions: no guide waits beside the panels.
+        for (i32 guide = 0; guide <= YG_All.Nb && !Adapt.Comb_Panel; guide++)
             for (i32 i = 1; i <= Package.Nb; i++) {
                 const T_SampleYG& yg = Sample.Data[i].YG[guide];
                 if (!yg.Used) continue;
