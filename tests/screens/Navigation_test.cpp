@@ -99,7 +99,7 @@ TEST_F(Hmi, IconsMoveTheStack) {
     EXPECT_EQ(hmi_loop_str.Level[1], 3);
     const struct {
         i32 Menu, Remembered, Entry;
-    } gone[] = {{3, 4, 4}, {3, 5, 1}, {3, 3, 1}, {5, 6, 1}, {4, 3, 3}}; // entries that are not there now
+    } gone[] = {{2, 5, 1}, {3, 4, 4}, {3, 5, 1}, {3, 3, 1}, {5, 6, 1}, {4, 3, 3}}; // not there now
     for (const auto& c : gone) {
         hmi_loop_str.Main_Last = 1;
         sub_Last(c.Menu) = c.Remembered;

@@ -51,6 +51,7 @@ static void manage_Icons_Sub_Menu(u16 code, i32 settings_entry) {
 
 static bool is_EntryGone(i32 menu, i32 entry) {
     switch (menu) {
+    case 2: return entry > ModDefParams.Shown_Nb; // another program may have fewer kinds of parameters
     case 3: return entry > 4 || (entry == 3 && (!NC_Production_Enabled() || *Sample.Name == 0));
     case 4: return is_Machine_Running() && entry > 1;
     case 5: return entry == 6 && !Package.Batch && !NC_Production_Enabled();
