@@ -432,6 +432,19 @@ TEST_F(Machine, ATopSpeedHoldsAtOnce) {
     EXPECT_LE(fastest, 46);
 }
 
+// The left alignment of a system may be negative, and so may the distance of its end move.
+TEST_F(Machine, AnEndMoveMayBeNegative) {
+    open_Pages();
+    Stitch.EndOfCourse_0 = 1;
+    System.Align[0] = static_cast<i16>(-10 * Cnt.Half_Needle);
+    for (const char* distance : {": 247", ": -10"}) {
+        Screen.Conf_Unlocked = 1;
+        edit(pages::run<ctrl_Conf_Stitch>, 8);
+        init_Variables_Stitch();
+        EXPECT_NE(std::string::npos, look(pages::run<ctrl_Conf_Stitch>)[8].find(distance)) << shown[8];
+    }
+}
+
 // A correction of the operating times also moves the next greasing.
 TEST_F(Machine, OperatingTimesAreCorrected) {
     open_Pages();

@@ -17,7 +17,7 @@ struct T_Stitch {
     i16 Offset = 0;
     u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000, IDP_CurrMax = 1000;
     T_StitchMot Mot[12];                                  // 4 * System.Nb in use
-    u16 PosMvtTo_0[6] = {};                               // distance from the last needle to that move
+    i16 PosMvtTo_0[6] = {};                               // distance from the last needle to that move
     i16 Bound_Min = 0, Bound_Max = 0;                     // values ever sent
     Atomic<i16> Offset_R, Offset_L, Offset_Stitch_Global; // added to the stitches
 };

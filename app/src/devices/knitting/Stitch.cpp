@@ -77,7 +77,7 @@ i32 init_Variables_Stitch() {
     }
     const i32 half_needle = std::max<i32>(Cnt.Half_Needle, 1); // the file counts half needles
     for (i32 i = 0; i < 2 * System.Nb; i++)
-        Stitch.PosMvtTo_0[i] = static_cast<u16>(System.Align[i] / half_needle);
+        Stitch.PosMvtTo_0[i] = static_cast<i16>(System.Align[i] / half_needle);
 
     const i32 status = read_Settings({"Stitches", "Conf"}, STITCH_CONF);
     if (status == 0) {
@@ -85,7 +85,7 @@ i32 init_Variables_Stitch() {
             Stitch.Offset = 0;
         } else {
             for (i32 i = 0; i < 2 * System.Nb; i++) {
-                const T_Setting way[] = {{WAYS[i], &Stitch.PosMvtTo_0[i]}};
+                const T_Setting way[] = {{WAYS[i], SET_WORD, &Stitch.PosMvtTo_0[i]}};
                 read_Settings({"Stitches", "Conf"}, way);
             }
         }
@@ -100,7 +100,7 @@ i32 init_Variables_Stitch() {
     if (has_Short_Carriage() && Stitch.IDP_CurrMax == 0) Stitch.IDP_CurrMax = 2000;
     default_MotorParams(VELOCITIES);
     for (i32 i = 0; i < 2 * System.Nb; i++)
-        Stitch.PosMvtTo_0[i] = static_cast<u16>(Stitch.PosMvtTo_0[i] * half_needle);
+        Stitch.PosMvtTo_0[i] = static_cast<i16>(Stitch.PosMvtTo_0[i] * half_needle);
     if (Stitch.Nb_Mot > 1) Stitch.EndOfCourse_0 = 0;
     return status;
 }
@@ -108,8 +108,8 @@ i32 init_Variables_Stitch() {
 i32 update_Variables_Stitch() {
     write_Settings({"Stitches", "Conf"}, STITCH_CONF);
     for (i32 i = 0; i < 2 * System.Nb; i++) {
-        u16 half_needles = static_cast<u16>(Stitch.PosMvtTo_0[i] / std::max<i32>(Cnt.Half_Needle, 1));
-        const T_Setting way[] = {{WAYS[i], &half_needles}};
+        i16 half_needles = static_cast<i16>(Stitch.PosMvtTo_0[i] / std::max<i32>(Cnt.Half_Needle, 1));
+        const T_Setting way[] = {{WAYS[i], SET_WORD, &half_needles}};
         write_Settings({"Stitches", "Conf"}, way);
     }
     write_Settings({"Stitches", "Const"}, ARTICLES);
