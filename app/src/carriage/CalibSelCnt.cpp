@@ -48,13 +48,10 @@ static T_CmdEntry* cmd_Times(i32 buffer, u16 counter) {
 
 // Shows the distance D between needle and sensor (1/100 mm) and a mark: is it within the tolerance?
 static void draw_Sensor(const T_AdjSelCnt& side, bool in_tolerance, i32 y) {
-    if (side.Sensor == 0) {
-        DFB_Align_Str_Right(&dflt_ctx, 279, static_cast<u16>(y + 5), comment_Text(TXT_ON_NEEDLE).c_str());
-        return;
-    }
     const i32 D = side.Sensor * 2540 / Mc.Gauge / side.Needle;
-    char text[40];
-    utf8_print(text, sizeof text, "%i.%02i mm", D / 100, D % 100);
+    char text[TEXT_SIZE];
+    get_TextComment(TXT_ON_NEEDLE, text);
+    if (side.Sensor != 0) utf8_print(text, sizeof text, "%i.%02i mm", D / 100, D % 100);
     const i32 column = side.Behind == in_tolerance ? 1400 : 1438, row = D > 5 && D < 100 ? 392 : 430;
     Show_Img_Part(column, row, 32, 28, in_tolerance ? 285 : 550, y);
     if (in_tolerance)
