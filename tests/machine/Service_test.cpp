@@ -4,6 +4,7 @@
 #include "carriage/CarriageRepos.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/SlaveErrors.h"
+#include "comm/BusLog.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
 #include "hmi/HMI_Alarm.h"
@@ -535,9 +536,12 @@ TEST_F(Service, needle_sensors_are_measured_in_two_passes_from_anywhere) {
                 open_Cover(needle / 2, false);
             }
             const size_t before = passes();
+            BusLog bus;
+            bus.sent();
             page();
             EXPECT_EQ(before + 2, passes());
             EXPECT_EQ(1, sim_Input(CAR_INIT));
+            EXPECT_EQ(2, bus.sent("0700C010 04").size()); // it counts from 0: on the way out, and at home
         }
     sim_Panel("input SEL_COUNT_B 615");
     hmi_ctrl_Sensor_SelCnt();

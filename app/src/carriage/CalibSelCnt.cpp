@@ -111,6 +111,7 @@ static i32 ctrl_Calibrate_SelCnt() {
     const T_ServiceEnd end = run_ServiceMove(
         {Car_Speed.Vel_Adjust_Cpt, delayed_Calibrate_CarMvt, chain_Out, chain_Back, level == 0});
     if (!end.Completed || end.Status != 0) return end.Status;
+    reset_SelCounters();
     clear_Menu();
     if (CalibrationAborted)
         tell(TXT_STOPPED_WITHOUT_RESULT);

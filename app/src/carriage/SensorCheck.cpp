@@ -119,6 +119,7 @@ static i32 ctrl_Sensor_SelCnt() {
     Shock.Enable = shock;
     if (end.Status != 0) return end.Status;
 
+    if (end.Completed) reset_SelCounters();
     clear_Menu();
     u16 key;
     do {

@@ -10,6 +10,7 @@
 #include "comm/Component_Static.h"
 #include "comm/Delivery.h"
 #include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
@@ -332,4 +333,10 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     result.Status = end_Move(&result.Completed);
     if (result.Status == 0) end_Alarms(); // otherwise the operator must read the alarm
     return result;
+}
+
+void reset_SelCounters() {
+    exchange_Static(WAIT_OUTPUT, [](i32 buffer) {
+        return cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW);
+    });
 }

@@ -27,6 +27,7 @@ struct T_ServiceEnd {
     bool Completed = false; // the carriage has reached CAR_INIT
 };
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
+void reset_SelCounters(); // the carriage is home again: both selection counters begin at 0. Main thread
 
 // The movement was stopped on its way or has failed: its measurements are useless.
 inline Atomic<u8> CalibrationAborted;
