@@ -12,6 +12,7 @@
 #include "machine/Machine_Fixture.h"
 #include "records/YarnDevices.h"
 #include "screens/InterfacesInternal.h"
+#include "screens/run/HMI_RunInfo.h"
 #include "start/Assert.h"
 
 class Watch : public Machine {
@@ -436,6 +437,18 @@ TEST_F(FirstPass, the_carriage_runs_only_when_all_inputs_are_watched) {
         };
         ASSERT_TRUE(wait(confirmed, 60));
     }
+}
+
+TEST_F(FirstPass, the_run_page_shows_the_tension_that_a_feeder_gets) {
+    YF_All.OffsetTension = 5;
+    knit("jersey");
+    static T_Info_Panel page;
+    const auto& shown = page.YF_Tension[YF[3].YG][0];
+    ASSERT_TRUE(wait([&] { return fill_Info_Panel_Running(&page, RUN_KNIT, 1), shown != 0; }, 60));
+    EXPECT_EQ(65, shown);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 3; }, 60));
+    EXPECT_EQ(65, sim_Tension(3));
+    ASSERT_TRUE(wait(is_Idle, 400));
 }
 
 // The alarm names it.

@@ -205,7 +205,8 @@ static void copy_System(T_CmdSystem* to, const T_CmdSystem& from) {
 // A plain value gets the feeder's own offset; a reference is resolved when it is drawn.
 static i32 tension_Of(i32 feeder, const T_YF_Setting& setting) {
     const i32 by_mode[] = {setting.StBy, setting.Work, setting.Back}, tension = by_mode[setting.Mode];
-    return get_ParamValue(static_cast<u16>(tension)) == tension ? OffsetTension_YF(feeder, tension) : tension;
+    const bool plain = get_ParamValue(static_cast<u16>(tension)) == tension;
+    return plain ? tension + OffsetTension_YF(feeder, tension) : tension;
 }
 
 static void fill_Tensions(T_Info_Panel* panel, const T_CmdStruct& pass) {
