@@ -284,6 +284,15 @@ TEST_F(Machine, PagesDoNotDisturbTheRun) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// Older machines don't know their air input yet: any page that stores the securities adds it.
+TEST_F(Machine, ANewAirInputAsksForARestart) {
+    open_Pages();
+    remove_Component(AIR_SEC);
+    restart_Asked = 0;
+    edit(run<hmi_Parametres>, 5);
+    EXPECT_EQ(1, restart_Asked);
+}
+
 // A stopped piece still needs its guides: they cannot be switched off.
 TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     knit("jersey");

@@ -20,11 +20,6 @@
 #include <cstdlib>
 #include <tuple>
 
-static void write_Parameters() {
-    update_Variables_Security();
-    update_Variables_Stitch();
-}
-
 // Asks for a zone of cut needles. Refuses one that the next start would drop, or that overlaps the other one.
 static i32 edit_Zone(i32 zone, i16& start, i16& length) {
     using T_Zones = std::tuple<i16, i16, i16, i16>;
@@ -52,6 +47,10 @@ static i32 note_Unsaved() { // most of these settings are stored with the progra
 u16 hmi_Parametres(u8* restart) {
     static T_SettingsPage page{MENU_KNITTING_SETTINGS, note_Unsaved};
     const bool articles = is_Sample_MultiArticle(Sample.Current);
+    const auto store = [restart] {
+        if (update_Variables_Security() == -1) *restart = 1;
+        update_Variables_Stitch();
+    };
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
         return line_Label(comment_Text(TXT_CUT_ZONE) + " (N°" + std::to_string(zone) + ") " +
                           std::to_string(start) + " " + std::to_string(length))
@@ -75,25 +74,25 @@ u16 hmi_Parametres(u8* restart) {
         line_Value(TXT_STITCH_CORRECTION_ALL, Stitch.Offset_Stitch_Global, -99, 99),
         line_YesNo(TXT_STOP_AT_BREAK_POINTS, Sample.Option),
         line_Empty(),
-        line_YesNo(TXT_INIT_BEFORE_EACH_PANEL, McState.Sec_McInit).changed(write_Parameters),
+        line_YesNo(TXT_INIT_BEFORE_EACH_PANEL, McState.Sec_McInit).changed(store),
         line_YesNo(TXT_CHECK_THIS_INIT, McState.Sec_McInit_Control)
             .shown(McState.Sec_McInit)
-            .changed(write_Parameters),
+            .changed(store),
         line_Value(TXT_STITCH_RIGHT_ARTICLE, Stitch.Offset_R, -99, 99)
             .shown(articles)
-            .changed(write_Parameters),
+            .changed(store),
         line_Value(TXT_STITCH_LEFT_ARTICLE, Stitch.Offset_L, -99, 99)
             .shown(articles)
-            .changed(write_Parameters),
+            .changed(store),
         line_Cut(1, Sample.Cut_Start_1, Sample.Cut_Length_1),
         line_Cut(2, Sample.Cut_Start_2, Sample.Cut_Length_2),
         line_Empty(),
-        line_YesNo(TXT_STOP_AND_RESTART, stops).changed(write_Parameters),
+        line_YesNo(TXT_STOP_AND_RESTART, stops).changed(store),
         line_Value(TXT_ROWS_BEFORE_RESTART,
                    {[&] { return std::abs(i32{rows}); }, [&](i32 nb) { rows = static_cast<i16>(nb); }}, 1,
                    1000)
             .shown(rows >= 0)
-            .changed(write_Parameters),
+            .changed(store),
     });
     if (rows >= 0 && declare_Component(YARN_KNOT_H1, YARN_SEC_H1, "IO", "IN", 24, 0)) *restart = 1;
     return key;
