@@ -71,6 +71,17 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
+// Guide 12 plates in the second panel only.
+TEST_F(Machine, APanelHasItsOwnPlatingGuides) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    Sample.Data[2].YG[12].KnitMode = 1;
+    YG_All.Offset_Plating_RL = 4;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(-4, YG[12].Offset_YarnFeeding_RL);
+}
+
 // The running screen shows them out of the number that the written program names.
 TEST_F(Machine, CountsThePassesOfATransition) {
     may_Notice = KNITTED_OFF;

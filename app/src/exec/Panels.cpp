@@ -198,6 +198,7 @@ static bool load_Panel() {
         clock_Time() - (Work.SavedPanel_State ? +Work.Panel_Begun : 0);
     begin_PanelClock(); // the piece's clock was started before
     if (!Reload_Panel(Sample.Current)) return false;
+    set_YG_PlatingWeawed_Offset_Cste_YarnFeeding(); // another panel may plate with other guides
     if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
     NC_Set_State(2);
     keep_Weaving_Guides();
