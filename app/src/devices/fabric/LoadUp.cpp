@@ -272,6 +272,9 @@ u16 ctrl_Conf_LoadUp(u8* restart) {
             .shown(YG_All.With_Motor)
             .locked(is_Machine_Running)
             .changed([] {
+                const i32 needles = LoadUp.Disable_Cnt / Cnt.Per_Needle; // the same length in the other unit
+                LoadUp.Disable_Length =
+                    static_cast<i16>(LoadUp.With_Motor ? needles * 127 / (5 * Mc.Gauge) : needles);
                 if (LoadUp.With_Motor) flags_Changed();
             }),
         line_Value(TXT_LOAD_UP_EXTENSION_LEFT, LoadUp.Pos_L, -100, 100)
