@@ -1,5 +1,6 @@
 // Every settings page, each of its lines changed: what the page shows afterwards is what the machine reads at
 // its next start.
+#include "exec/sequences/Sequences.h"
 #include "machine/SettingsPages.h"
 #include "program/Save.h"
 
@@ -452,6 +453,16 @@ TEST_F(Machine, AnEndMoveMayBeNegative) {
         init_Variables_Stitch();
         EXPECT_NE(std::string::npos, look(pages::run<ctrl_Conf_Stitch>)[8].find(distance)) << shown[8];
     }
+}
+
+// A higher limit of the stitch motors holds in generated programs, too.
+TEST_F(Machine, AWiderStitchRangeHoldsAtOnce) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    edit(run<ctrl_Conf_Stitch>, 6);
+    PressOn.Interlock.Stitch = 800;
+    set_FloatParam_PressOn();
+    EXPECT_EQ(800, Adapt.Std_Params.Stitch[0].Value);
 }
 
 // A correction of the operating times also moves the next greasing.
