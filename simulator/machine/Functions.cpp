@@ -362,7 +362,7 @@ static constexpr Function FUNCTIONS[] = {
     {MT_CARRIAGE, 4, AT},
     {MT_CARRIAGE, 5},
     {MT_CARRIAGE, 6, AT},
-    {MT_CARRIAGE, 7, ID | ANSWERS, count_Needles},
+    {MT_CARRIAGE, 7, AT | ID | ANSWERS, count_Needles},
 
     {MT_YARN_FEEDER, 0},
     {MT_YARN_FEEDER, 3, AT | ID, set_Tension},
