@@ -14,6 +14,7 @@
 #include "program/Writer.h"
 #include "records/Sample.h"
 #include "screens/InterfacesInternal.h"
+#include "screens/run/HMI_RunInfo.h"
 
 class StartSequences : public Machine {
   protected:
@@ -439,6 +440,9 @@ TEST_F(Articles, differ_in_width) {
         run(RUN_AUTOSTART_7);
         const i32 first = Press_Off_Read_Bound_R();
         EXPECT_EQ(range(first, first + 59) + " " + range(first + 200, first + 259 + wider), sim_Fabric());
+        static T_Info_Panel shown;
+        fill_Info_Panel(&shown, RUN_AUTOSTART_7);
+        EXPECT_EQ(first + 259 + wider, shown.Bound_L);
     }
     PressOff.SampleBased = 2;
     run(RUN_PRESSOFF);

@@ -82,7 +82,7 @@ static bool refuse_Alarm(i32 comment) {
 
 // A guide that cannot knit but stands over the fabric: the operator is told, the run goes on.
 static void check_Idle_Guides() {
-    const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Bound_L();
+    const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Last();
     const i16 from = needle_Pos(right > 0 ? right : 1);
     const i16 to = needle_Pos(left > 0 ? left : Mc.NbNeedles);
     for (i32 i = 1; i <= YG_All.Nb; i++) {

@@ -103,7 +103,7 @@ static void fill_Sequence_Bounds(T_Info_Panel* panel) {
         const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Bound_L();
         const i32 second = Press_Off_Read_Offset_MA();
         panel->Bound_R = right;
-        panel->Bound_L = left + second;
+        panel->Bound_L = Press_Off_Read_Last();
         if (second) {
             panel->Inner_R = left + 1;
             panel->Inner_L = right + second - 1;
