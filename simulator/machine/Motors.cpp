@@ -197,12 +197,17 @@ static i64 travel(u16 id, double way, i32 speed = 0) {
 
 i32 motor_Home(const Command& command, i32 then) {
     const u16 id = command.id();
+    const bool shifted = (command.message.function & 0x3F) == 13, positive = command.byte(6) == 0;
+    if (!shifted && positive != (id == RACK_MOT)) { // away from its sensor
+        notice("%s is driven against its stop", get_Component_Name(id));
+        return ERROR_MOVE;
+    }
     Motor& motor = motors[id];
     Command answer = command;
     answer.reply.put(is_Guide(id) ? then : motor.homed ? motor.lost : 0);
     motor.homed = true;
     // The second motor of a pair is named last; the answer names the one that found its home.
-    const i32 pair = (command.message.function & 0x3F) == 9 ? 9 : 11;
+    const i32 pair = shifted ? 11 : 9;
     if (command.message.len >= pair) answer.reply.put(id);
     motor_Stop(id);
     if (is_Guide(id))

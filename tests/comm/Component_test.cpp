@@ -45,7 +45,7 @@ TEST_F(Components, are_moved_and_homed_and_the_place_is_known) {
     EXPECT_EQ(-128, move_Mot_Static(RACK_MOT, 0, 5000, RACK_MOT_RAMP, 0));
     EXPECT_EQ(35, Racking.MotPos);
     sim_Panel("lose RACK_MOT 3");
-    EXPECT_EQ(0, init_Mot_Static(RACK_MOT, 1, &value));
+    EXPECT_EQ(0, init_Mot_Static(RACK_MOT, 0, &value));
     EXPECT_EQ(3, value);
     EXPECT_EQ(0, init_Mot_Restore_Static(RACK_MOT, 77));
     EXPECT_EQ(77, sim_Motor(RACK_MOT));

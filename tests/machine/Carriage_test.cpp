@@ -114,7 +114,7 @@ TEST(Motors, take_their_time_and_arrive) {
     EXPECT_EQ(0x8C01, answer(1000));
     EXPECT_EQ(400, sim_Motor(RACK_MOT));
     sim_Panel("lose RACK_MOT 7");
-    command(3, 0x49, {0, 2, 0, RACK_MOT, 0x80, 0, 1});
+    command(3, 0x49, {0, 2, 0, RACK_MOT, 0x80, 0, 0});
     MSG_CAN frame{};
     ASSERT_TRUE(sim_Wait([&] { return can_ReceiveNoBlock(fd, &frame) == CAN_OK; }, 2000));
     EXPECT_EQ(7, frame.data[4]);

@@ -53,7 +53,7 @@ static constexpr u16 MOTORS[] = {YPICK_MOT_R_H1, YPICK_MOT_L_H1};
 static i32 init_YarnPick(i32 side) {
     const u16 motor = MOTORS[side];
     if (!YarnPick.Enable || !component_exists(motor)) return 0;
-    i32 status = init_Mot_Static(motor, 0, nullptr);
+    i32 status = init_Mot_Static(motor, 1, nullptr);
     if (status == 0) {
         sleep_ms(50);
         status = move_Mot_Static(motor, 0, YarnPick.Vel, YPICK_MOT_RAMP, 0);
