@@ -163,6 +163,15 @@ TEST_F(GuideRuns, a_guide_that_does_not_arrive_is_named_and_sent_again) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
+// One doesn't arrive at its trap, another one refuses to go there.
+TEST_F(Machine, guides_that_fail_in_different_ways_are_all_named) {
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    sim_Panel("fail YG3_MOT 128 1 12");
+    sim_Panel("fail YG12_MOT 2 9 12");
+    EXPECT_EQ(-1, init_YarnGuides_All(1));
+    EXPECT_STREQ(" 3R 4L", Screen.Alarm.Text2);
+}
+
 // Sent again on its way, the move would count as done too early. Sent again when it has arrived, it is answered.
 TEST_F(Machine, a_slow_guide_has_arrived_when_its_move_counts_as_done) {
     const i32 guide = YG_All.Nb;

@@ -122,14 +122,15 @@ static std::string take_Names(T_GuideOutcome& outcome, i32 alarm = 0) {
     return names;
 }
 
-// Puts the names on the alarm line, which the next question shows. They are added to a pending alarm of that number.
+// Puts the names on the alarm line, which the next question shows, behind those that wait there already. Guides that
+// failed in different ways share the general alarm.
 static void show_Failed(T_GuideOutcome& outcome, i32 alarm, i32 kind = 0) {
     const std::string names = take_Names(outcome, kind);
     if (kind && names.empty()) return;
     DisplayLock lock(mutex_Display);
-    const bool more = Screen.Alarm.Pending && static_cast<i32>(Screen.Alarm.Number) == alarm;
-    const std::string before = more ? Screen.Alarm.Text2 : "";
-    build_AlarmString(alarm);
+    const std::string before = Screen.Alarm.Pending ? Screen.Alarm.Text2 : "";
+    const bool same = before.empty() || static_cast<i32>(Screen.Alarm.Number) == alarm;
+    build_AlarmString(same ? alarm : ALARM_GUIDE_MOTOR);
     utf8_copy(Screen.Alarm.Text2, (before + names).c_str(), sizeof Screen.Alarm.Text2);
     disp_AlarmText();
 }
