@@ -1,6 +1,7 @@
 // Batches are loaded, counted and stored; broken ones are refused.
 #include "Process.h"
 #include "common/Fixture.h"
+#include "hmi/HMI_Menu.h"
 #include "hmi/Questions.h"
 #include "program/BatchText.h"
 #include "program/Cursor.h"
@@ -189,6 +190,14 @@ TEST_F(Screens, TransitionSettings) {
     Adapt.Comb_Panel = 1; // without transitions
     edit_Line(3);
     EXPECT_EQ(41, param.Cycles_Interlock);
+    param.Mode = 1;
+    static std::string shown;
+    get_Keycode = [] {
+        if (!menu_gen.Menu.Text.empty()) shown = menu_gen.Menu.Text[0].data();
+        return type_Patiently();
+    };
+    edit_Line(1);
+    EXPECT_EQ(" 1) Transition : With comb", shown);
 
     // What the file holds may have been written by hand.
     param.Nb_Systems = 9;

@@ -1,5 +1,6 @@
 #include "config/GuideLists.h"
 #include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Guides.h"
@@ -58,12 +59,12 @@ u16 hmi_Adaptation() {
                                    if (Package.Batch) Sample.Unsaved = 1;
                                    return update_Adaptation_Config(NC_Enabled());
                                }};
+    if (Package.Batch && Adapt.Comb_Panel) // whatever its settings say
+        return page.run({line_Text(TXT_TRANSITION, comment_Text(TXT_WITH_COMB))});
     std::vector<i32> modes = {TXT_INTERLOCK, TXT_JERSEY_TRANSITION};
     if (is_Machine_With_Weaving_YG()) modes.pop_back();
-    if (Package.Batch && Adapt.Comb_Panel) modes[0] = TXT_WITH_COMB;
     const T_PageLine mode =
         line_Choice(TXT_TRANSITION, Param.Mode, modes).any_answer().locked(belongs_to_Batch);
-    if (Package.Batch && Adapt.Comb_Panel) return page.run({mode});
 
     auto& records = Adapt.Std_Params;
     const bool big = Adapt.BigAdaptOffset != 0, interlock = Param.Mode == 0, jersey = Param.Mode == 1,
