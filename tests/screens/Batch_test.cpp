@@ -182,7 +182,7 @@ TEST_F(Screens, TransitionSettings) {
 
     load("pullover.bmo", {KEY_ESC});
     ASSERT_EQ(0, param.Mode);
-    EXPECT_EQ(230, param.Stitch_Adaptation) << "it brings none, and gets the machine's own";
+    EXPECT_EQ(232, param.Stitch_Adaptation) << "it brings none, and gets what the operator has set";
     edit_Line(1);
     EXPECT_EQ(0, param.Mode) << "the batch was made for it";
     edit_Line(3);
@@ -198,6 +198,9 @@ TEST_F(Screens, TransitionSettings) {
     };
     edit_Line(1);
     EXPECT_EQ(" 1) Transition : With comb", shown);
+    load("jersey.dez");
+    load("waistcoat.bmo", {KEY_ESC});
+    EXPECT_EQ(40, param.Cycles_Interlock) << "the pullover has taken its settings along";
 
     // What the file holds may have been written by hand.
     param.Nb_Systems = 9;

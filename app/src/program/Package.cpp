@@ -165,7 +165,6 @@ static i32 open_Panel(i16 number) {
 i32 open_PACK_Files() {
     if (const i32 status = open_Common()) return status;
     reset_Panels();
-    load_Adaptation_Config();
     if (read_DEF_File()) return -1;
     set_Right_YGs();
     Adapt.Comb_Panel = 0;
