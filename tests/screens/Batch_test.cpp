@@ -221,6 +221,16 @@ TEST_F(Screens, TransitionSettings) {
     EXPECT_EQ(0, param.Mode) << "with weaving guides there is only one";
 }
 
+// The machine gets other yarn guides, sinkers or another comb.
+TEST_F(Screens, WhatNoLongerFitsIsClosed) {
+    for (const char* name : {"jersey.dez", "pullover.bmo"}) {
+        load(name, {KEY_ESC});
+        ASSERT_STRNE("", Sample.Name);
+        close_Unfit_Program(false);
+        EXPECT_STREQ("", Sample.Name) << name;
+    }
+}
+
 // ---- What is broken: the members of an unpacked pullover are changed, and packed again.
 
 static const std::string MEMBERS = "/tmp/members";

@@ -71,7 +71,7 @@ i32 close_DEZ_File(u8 save) {
 }
 
 void close_Unfit_Program(bool fits) {
-    if (fits || is_Machine_Running() || DEZ.Length <= 0) return;
+    if (fits || is_Machine_Running() || !Sample.Data[0].Name[0]) return;
     get_Confirmation(TXT_PROGRAM_OF_OTHER_MACHINE, ASK_OK);
     close_DEZ_File(1);
     disp_Header();
