@@ -176,6 +176,7 @@ TEST_P(PressOffByHand, finds_no_guide_over_the_needles) {
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ("", sim_Fabric());
+    EXPECT_TRUE(Get_NeedleBed_Empty()); // though nobody knew what hung there at first
 }
 INSTANTIATE_TEST_SUITE_P(Solenoids, PressOffByHand, testing::Values("solenoid_guides"));
 // The cams of this machine have fewer transfer functions.
