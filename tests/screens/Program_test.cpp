@@ -63,6 +63,16 @@ TEST_F(Screens, ParametersHaveAPageToOpen) {
     keys_Typed = {KEY_ICON_MAIN};
     EXPECT_EQ(KEY_ICON_MAIN, ctrl_ModelParam(1));
 
+    // The key for the panel doesn't wear the picture that another page gave it.
+    disp_Function_Str_N = disp_Function_v1;
+    dfb_fn_enable = dfb_fn_enable_v1;
+    for (const bool info : {true, false}) {
+        dfb_fn_disp(KEY_F3, FN_SAVE, "", 0);
+        keys_Typed = {KEY_ICON_MAIN};
+        info ? hmi_ModelInfo() : ctrl_ModelParam(1);
+        EXPECT_EQ(0, dfb_get_menu_button(KEY_F3)->Icon);
+    }
+
     load("jersey.dez", {KEY_ESC});
     for (i32 i = 0; i < ModDefParams.Nb; i++) ModDefParams.Param[i].Type = 11; // of no page
     ModDefParams.Counted = 0;

@@ -91,7 +91,7 @@ u16 hmi_ModelInfo() {
             if (Package.Batch) {
                 char label[TEXT_SIZE];
                 get_Panel_Label(Package.Info_Panel, label, sizeof label);
-                disp_Function_Str_N(KEY_F3, label, -1, 0);
+                disp_Function_Str_N(KEY_F3, label, FN_BATCH, 0);
             }
             draw_Page(first);
             redraw = false;

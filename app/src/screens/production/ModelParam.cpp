@@ -99,7 +99,7 @@ static u16 run_Page(const std::vector<T_ModDefParam*>& list, i32* choice, bool* 
     init_GenericMenu(&menu_gen, static_cast<i32>(list.size()), Package.Batch ? 7 : 1);
     dfb_fn_enable(&menu_gen, FN_EDIT, KEY_F1);
     if (Package.Batch) {
-        menu_gen.FnKey.Enable[KEY_F3 - KEY_F1] = 1;
+        dfb_fn_enable(&menu_gen, FN_BATCH, KEY_F3);
         char label[TEXT_SIZE];
         get_Panel_Label(Package.Param_Panel, label, sizeof label);
         utf8_strncpy(menu_gen.FnKey.Text[KEY_F3 - KEY_F1].data(), label, 10);
