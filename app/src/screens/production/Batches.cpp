@@ -226,7 +226,7 @@ static void draw_Title() {
         DFB_Set_L_Context();
         DFB_Set_Text_Color(0, 0, 255);
     } else {
-        SGR_Fill(left, 517, 780, 532, 0);
+        SGR_Fill(left, 517, 780, BAR_Y - 1, 0);
         title = base_Name(Package.Panel[std::max<i32>(Sample.Current, 0)].ModName);
         DFB_Set_M_Context();
         DFB_Set_Text_Color(0, 0, 200);
