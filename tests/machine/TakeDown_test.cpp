@@ -103,6 +103,19 @@ TEST_F(TakeDown, pulls_slowly_after_a_fast_run_without_program) {
     give_Up();
 }
 
+// Without a program the rollers turn at the slow speed, also when it is changed while the carriage runs.
+TEST_F(TakeDown, follows_its_slow_speed) {
+    start(RUN_STANDARD);
+    press_Auto();
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) { return *value = 30; };
+    keys_Pressed = {KEY_F1};
+    get_Keycode = press_Slowly;
+    ctrl_Const_TkDw_Up();
+    get_Keycode = poll_Operator;
+    EXPECT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == get_TkDw_Up_Speed(30); }, 30));
+    give_Up();
+}
+
 // The program keeps the rollers open for some passes. The operator turns them during a stop, which closes them: they
 // open again when the program goes on.
 TEST_F(TakeDown, opens_again_for_the_program) {
