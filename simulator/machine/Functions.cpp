@@ -2,6 +2,7 @@
 #include "Carriage.h"
 #include "Inputs.h"
 #include "Motors.h"
+#include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include "Traps.h"
@@ -81,6 +82,10 @@ static i32 read_Analog(Command& c) {
     return DONE;
 }
 static i32 arm_Watch(Command& c) {
+    for (const u16 id :
+         {STOP_EM, CAR_FAULT, CAR_OVER_RUN, RACK_SEC, COVER_SEC, OPTICAL_UP_YARN_SEC, POWER_CTRL})
+        if (c.id() == id && c.byte(6) == (id == POWER_CTRL) && c.byte(7) == 0)
+            notice("the return of %s is watched like a fault", get_Component_Name(id));
     c.finish(); // first the answer, then a report that may follow at once
     watch_Arm(c.board, c.id(), c.byte(6), c.message.word(0));
     return LATER;

@@ -304,7 +304,7 @@ void end_Alarms() {
         lasting.push_back(input.ID_St);
         Component[input.ID_St].Callback = manage_Return;
         exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
-            return cmd_Watch(buffer, input.ID_St, !input.Level, 0, ANSWER_WANTED);
+            return cmd_Watch(buffer, input.ID_St, !input.Level, 0x80, ANSWER_WANTED);
         });
     }
     keep_Alarms(lasting);

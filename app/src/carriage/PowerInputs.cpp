@@ -133,7 +133,7 @@ i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
     ErrState.Power_Went = ALARM_EMERGENCY_STOP;
     send_Now([=](i32 buffer, T_Chain& chain) {
         end_Torques(buffer, chain);
-        chain.add(cmd_Watch(buffer, id, !pressed, 0));
+        chain.add(cmd_Watch(buffer, id, !pressed, pressed ? 0x80 : 0));
     });
     return 0;
 }
