@@ -87,7 +87,7 @@ static i32 arm_Watch(Command& c) {
         if (c.id() == id && c.byte(6) == (id == POWER_CTRL) && c.byte(7) == 0)
             notice("the return of %s is watched like a fault", get_Component_Name(id));
     c.finish(); // first the answer, then a report that may follow at once
-    watch_Arm(c.board, c.id(), c.byte(6), c.message.word(0));
+    watch_Arm(c.board, c.id(), c.byte(6), c.byte(7), c.message.word(0));
     return LATER;
 }
 static i32 end_Watch(Command& c) {

@@ -164,6 +164,7 @@ struct Watch {
     i32 level;
     u16 index;
     i32 last; // of an event: the level at the last look
+    i32 option = 0;
 };
 static auto& watches = *new std::vector<Watch>;
 static auto& events = *new std::vector<Watch>;
@@ -227,9 +228,9 @@ static void disarm(std::vector<Watch>& list, const Board* board, u16 id) {
 void watch_Disarm(const Board* board, u16 id) { disarm(watches, board, id); }
 void event_Disarm(const Board* board, u16 id) { disarm(events, board, id); }
 
-void watch_Arm(const Board* board, u16 id, i32 level, u16 index) {
+void watch_Arm(const Board* board, u16 id, i32 level, i32 option, u16 index) {
     disarm(watches, board, id);
-    watches.push_back({board, id, level, index, 0});
+    watches.push_back({board, id, level, index, 0, option});
     devices_Look();
     inputs_Changed();
 }
@@ -241,9 +242,10 @@ void event_Arm(const Board* board, u16 id, i32 level, u16 index) {
     devices_Look();
     inputs_Changed();
 }
-bool watch_Armed(u16 id, i32 level) {
-    return std::any_of(watches.begin(), watches.end(),
-                       [&](const Watch& w) { return w.id == id && w.level == level; });
+bool watch_Armed(u16 id, i32 level, i32 option) {
+    return std::any_of(watches.begin(), watches.end(), [&](const Watch& w) {
+        return w.id == id && w.level == level && (option < 0 || w.option == option);
+    });
 }
 bool input_Watched(u16 id) {
     const auto watches_It = [&](const Watch& w) { return w.id == id; };

@@ -22,10 +22,10 @@ bool motors_Powered(); // switched on, and no emergency stop
 
 // What a board watches. A watch reports the level once, at once if the input already has it; an event reports every
 // change to the level. index: returned in the report.
-void watch_Arm(const Board* board, u16 id, i32 level, u16 index);
+void watch_Arm(const Board* board, u16 id, i32 level, i32 option, u16 index);
 void watch_Disarm(const Board* board, u16 id);
-bool watch_Armed(u16 id, i32 level);
-bool input_Watched(u16 id); // by a watch or an event
+bool watch_Armed(u16 id, i32 level, i32 option = -1); // -1: any
+bool input_Watched(u16 id);                           // by a watch or an event
 void event_Arm(const Board* board, u16 id, i32 level, u16 index);
 void event_Disarm(const Board* board, u16 id);
 constexpr u16 ALL = 0xFFFF;

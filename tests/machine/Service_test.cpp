@@ -59,6 +59,10 @@ class Service : public Machine {
 using AnyGauge = OnMachine<const char*, Service>;
 INSTANTIATE_TEST_SUITE_P(All, AnyGauge, testing::Values("", "gauge_5", "gauge_18"));
 TEST_P(AnyGauge, measures_counter_and_speed) {
+    happens(300, true, [] {
+        for (const u16 button : {MAN_BUTTON, AUTO_BUTTON})
+            EXPECT_TRUE(watch_Armed(button, 1, 0)); // they stop it
+    });
     const i32 offset = Cnt.Offset, last = Cnt.Pos_Last;
     Cnt.Adjusted = Cnt.Offset = Cnt.Pos_Last = 0;
     Cnt.Mantisse_NbBits++; // as after a change of the gauge, before the next start

@@ -151,7 +151,8 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
     else if (Value)
         stop_Leg();
     if (refuse_HeldButton(Value)) return 0;
-    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0x80)); });
+    const u8 Option = McState.CarMode == CAR_MODE_STOP ? 0x80 : 0; // the next press stops the carriage
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, Option)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(Both_Held, 1000, start_Leg);
     return 0;
 }
