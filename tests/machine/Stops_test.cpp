@@ -219,6 +219,10 @@ TEST_P(AnyGuides, move_on_when_MAN_is_pressed_again_at_once) {
     pause(20);
     sim_Panel("press MAN");
     EXPECT_TRUE(wait(moves, 5));
+    {
+        const Sim_Access access;
+        EXPECT_TRUE(watch_Armed(MAN_BUTTON, 0, 0)); // the release stops the carriage, as after any press
+    }
     sim_Panel("release MAN");
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 600));

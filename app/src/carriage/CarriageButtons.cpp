@@ -239,8 +239,9 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
             resume_Motors();
         // The other button may be held, too, and its report lost: ask for it.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
+        const bool Rests = McState.CarMvt == CAR_MVT_STOPPING; // sets off again if MAN is still held then
         if (Value == 0 || !obeys_Buttons())
-            watch_Button(ID_St, Value ^ 1);
+            watch_Button(ID_St, Value ^ 1, Man && Rests ? 0 : 0x80);
         else
             Man ? press_MAN_InStop() : press_AUTO_InStop();
     } else if (McState.CarMode == CAR_MODE_MANUAL) {
