@@ -37,6 +37,27 @@ TEST(Screen, KeysAndIconsGiveTheirCodes) {
     EXPECT_EQ(op.key("6").play(), Keys{'6'});
 }
 
+// The driver of the real panel sets only the fields that the flags name; the others hold anything.
+TEST(Screen, ATouchIsWhereThePanelReportsIt) {
+    Operator op;
+    const auto send = [](DFBInputEventType type, DFBInputEventFlags flags, i32 axis, i32 place) {
+        DFBInputEvent event{};
+        event.clazz = DFEC_INPUT;
+        event.type = type;
+        event.flags = flags;
+        event.axis = static_cast<DFBInputDeviceAxisIdentifier>(axis);
+        event.axisabs = place;
+        event.max = 70000;
+        ms_buffer->PostEvent(ms_buffer, DFB_EVENT(&event));
+    };
+    send(DIET_AXISMOTION, DIEF_AXISABS, DIAI_X, 350);
+    send(DIET_AXISMOTION, DIEF_AXISABS, DIAI_Y, 220);
+    send(DIET_BUTTONPRESS, DIEF_NONE, 0, 0);
+    EXPECT_EQ(KEY_TOUCH_PRESS, read_Touch());
+    EXPECT_EQ(350, mousepos.X);
+    EXPECT_EQ(220, mousepos.Y);
+}
+
 TEST(Screen, AButtonGivesItsKeyWhenItIsReleased) {
     Operator op;
     T_Button* b = &but[3];

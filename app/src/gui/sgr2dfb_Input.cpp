@@ -28,7 +28,10 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
 static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     static i32 reported[2] = {-1, -1};
     if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
-        const i32 range = event.max - event.min, size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
+        // Pixels, when the driver gives no range; min and max then hold anything.
+        const bool ranged = (event.flags & DIEF_MIN) && (event.flags & DIEF_MAX);
+        const i32 range = ranged ? event.max - event.min : 0,
+                  size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
         reported[event.axis] =
             range > 0 ? (event.axisabs - event.min) * (size - 1) / range : std::max(event.axisabs, 0);
     }
