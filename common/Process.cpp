@@ -10,7 +10,10 @@
 extern char** environ;
 
 i32 run_Program(const std::vector<std::string>& args, const char* directory, std::string* output) {
+    // A shell changes the folder and starts the program: it also runs scripts without "#!", as some boards have them.
     std::vector<char*> argv;
+    for (const char* word : {"sh", "-c", "cd \"$0\" && exec \"$@\"", directory ? directory : "."})
+        argv.push_back(const_cast<char*>(word));
     for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
     argv.push_back(nullptr);
 
@@ -20,7 +23,6 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
     if (output) posix_spawn_file_actions_adddup2(&actions, ends[1], 1);
-    if (directory) posix_spawn_file_actions_addchdir_np(&actions, directory);
     pid_t pid = 0;
     const int error = posix_spawnp(&pid, argv[0], &actions, nullptr, argv.data(), environ);
     posix_spawn_file_actions_destroy(&actions);

@@ -1,5 +1,5 @@
 #pragma once
-// Runs other programs, and ends this process. Programs get an argument list and no shell takes part, so a file
+// Runs other programs, and ends this process. Programs get an argument list that no shell reads, so a file
 // name may contain any character. Any thread may call these.
 #include "Types.h"
 #include <initializer_list>

@@ -55,6 +55,9 @@ TEST(Files, MountsForTheTimeOfTheCall) {
     write_File("/home/user/usbmount", ""); // left by a power cut in the first start
     Check_USBMount();
     EXPECT_TRUE(grep("  mount -t vfat $USBDEV $1 -o utf8", "/home/user/usbmount", 1));
+    // The scripts of some boards don't begin with "#!/bin/sh".
+    const std::string script = read_File("/home/user/usbmount");
+    write_File("/home/user/usbmount", script.substr(script.find('\n') + 1));
     EXPECT_EQ(Detect_USB_State(), 0);
     EXPECT_EQ(ctrl_FilePresence("/mnt/removable/file"), FILE_ERR_MOUNT);
     EXPECT_EQ(make_Dir("/mnt/removable/new"), FILE_ERR_MOUNT);
