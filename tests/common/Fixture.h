@@ -25,6 +25,14 @@ inline void write_Archive(const std::string& path) {
     if (!bzip) std::rename((content + ".gz").c_str(), path.c_str()); // .GZ
 }
 
+// From now on tar is that of a small system: it knows no long options, and each failure has the status 1.
+inline void use_SmallTar() {
+    remove_Tree("/bin/tar");
+    write_File("/bin/tar",
+               "#!/bin/sh\ncase \"$*\" in *--[a-z]*) exit 1 ;; esac\n/usr/bin/tar \"$@\" || exit 1\n");
+    std::filesystem::permissions("/bin/tar", std::filesystem::perms::all);
+}
+
 // Programs that no machine can knit, in the folder "refused" of its storage.
 inline void bring_Refused() { std::filesystem::copy("/project/tests/program/refused", WORK_DIR "refused"); }
 

@@ -26,6 +26,7 @@ static u16 back_Up(u16 line, std::deque<u16> then = {}) {
 }
 
 TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
+    use_SmallTar();
     insert_Key();
     std::filesystem::create_directories("/home/user/save/exe");
     const std::string script = "#!/bin/sh\nmount -o user=k,Password=secret,rw //a/b\npass the rest\n";
@@ -63,7 +64,7 @@ TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
     const std::string copy = only_File();
     EXPECT_EQ(0u, copy.find(KEY + "CF_20"));
     EXPECT_TRUE(ends_with(copy.c_str(), ".tar.bz2"));
-    EXPECT_EQ(harmless, member(copy, "save/exe/mount_net"));
+    EXPECT_EQ(harmless, member(copy, "kelvarn/tmp/mount_net"));
     EXPECT_EQ(read_File(WORK_DIR "rib.dez"), member(copy, "save/work/rib.dez"));
 
     keys_Typed = {'1', KEY_ICON_MAIN};

@@ -382,6 +382,7 @@ TEST_F(Screens, ProgramIsStoredWhenAPressOnGoesOff) {
     EXPECT_FALSE(before == read_File(WORK_DIR "jersey.pms"));
 }
 TEST_F(Screens, BatchIsStoredWhenAPressOnGoesOff) {
+    use_SmallTar();
     load("pullover.bmo", {KEY_ESC});
     ASSERT_EQ(0, save_DEZ_File());
     const auto common = [] {

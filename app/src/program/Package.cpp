@@ -15,9 +15,12 @@
 #include <vector>
 
 namespace fs = std::filesystem;
-// Pictures are left out: the programs contain them, and only pictures from programs are checked before they are shown.
-constexpr const char* NO_PICTURES = "--exclude=sample*.png";
 constexpr u32 MEMBER_MAX = 50000000, BLOCK = 4096; // bytes; even an empty file takes a block
+
+// Pictures are left out: the programs contain them, and only pictures from programs are checked before they are shown.
+static bool is_Picture(const std::string& name) {
+    return begins_with(name.c_str(), "sample") && ends_with(name.c_str(), ".png");
+}
 
 void ctrl_Clear_BatchDir(u8 force) {
     if (Package.Batch != 1 || force) remove_Tree(PACK_DIR);
@@ -53,6 +56,11 @@ static u64 get_UnpackedSize(const std::string& list) {
     return needed;
 }
 
+static void remove_Pictures(const std::string& directory) {
+    for (const std::string& name : list_Files(directory.c_str()))
+        if (is_Picture(name)) remove_Tree((directory + "/" + name).c_str());
+}
+
 // Other members, links for instance, could lead out of the folder.
 static bool has_only_Files(const char* directory) {
     std::error_code error;
@@ -79,13 +87,16 @@ i32 ctrl_PACK_File(const char* path) {
     remove_Tree(PACK_TEST_DIR);
     const std::string file = has_gzip_header(path) ? "zf" : "f";
     std::string list;
-    if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) != 0) return 0;
+    if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) != 0 &&
+        run_Program({"tar", "-tv" + file, path}, nullptr, &list) != 0) // a simple one knows no long options
+        return 0;
     const u64 needed = get_UnpackedSize(list);
     u64 total, available;
     if (FS_Size(WORK_DIR, &total, &available) != 0 || needed >= available) return -500;
-    if (needed > 0 && make_Dir(PACK_TEST_DIR) == 0 &&
-        run_Program({"tar", NO_PICTURES, "-x" + file, path}, PACK_TEST_DIR) == 0 &&
-        has_only_Files(PACK_TEST_DIR) &&
+    const bool unpacked = needed > 0 && make_Dir(PACK_TEST_DIR) == 0 &&
+                          run_Program({"tar", "-xo" + file, path}, PACK_TEST_DIR) == 0;
+    remove_Pictures(PACK_TEST_DIR);
+    if (unpacked && has_only_Files(PACK_TEST_DIR) &&
         verify_DEZ_Header(find_Member(PACK_TEST_DIR "/common").c_str()) == 1 && has_all_Panels())
         return 2;
     remove_Tree(PACK_TEST_DIR);
@@ -93,9 +104,9 @@ i32 ctrl_PACK_File(const char* path) {
 }
 
 i32 Compress_PACK_File(const char* name) {
-    std::vector<std::string> tar = {"tar", NO_PICTURES, "-cf", "../pack.tar",
-                                    "--"}; // a name may begin with a dash
-    for (const std::string& member : list_Files(PACK_DIR)) tar.push_back(member);
+    std::vector<std::string> tar = {"tar", "-cf", "../pack.tar", "--"}; // a name may begin with a dash
+    for (const std::string& member : list_Files(PACK_DIR))
+        if (!is_Picture(member)) tar.push_back(member);
     const std::string target = WORK_DIR + std::string(name);
     if (run_Program(tar, PACK_DIR) == 0 && put_in_Place(WORK_DIR "pack.tar", target.c_str()) == 0) return 0;
     LOG_ERROR("Erreur : %s", name);

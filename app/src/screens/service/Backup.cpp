@@ -22,6 +22,7 @@
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
 #include "screens/service/Service.h"
+#include <algorithm>
 #include <cctype>
 #include <ctime>
 #include <fstream>
@@ -105,18 +106,20 @@ static i32 archive_Config(const std::string& archive) {
     return status;
 }
 
-// Packs all files. The copies without password take the place of the network scripts.
+// Packs all files. Instead of the network scripts it takes their copies without password, from "kelvarn/tmp". A small
+// system's tar can neither exclude nor rename files, so the folders of the scripts are listed file by file.
 static i32 archive_All(const std::string& archive) {
-    std::vector<std::string> tar = {"tar", "-cjf", archive};
     remove_DirContent(SCRATCH);
-    for (const std::string script : NET_SCRIPTS) {
-        take_NetScript(script);
-        tar.push_back("--exclude=" + script);
-        tar.push_back("--transform=s,^kelvarn/tmp" + script.substr(script.rfind('/')) + "$," + script + ",");
-    }
-    tar.push_back("--");
-    for (const std::string folder : {"kelvarn/", "save/"})
-        for (const std::string& name : list_Files((HOME + folder).c_str())) tar.push_back(folder + name);
+    for (const char* script : NET_SCRIPTS) take_NetScript(script);
+    std::vector<std::string> tar = {"tar", "-cjf", archive, "--"};
+    for (const std::string folder : {"kelvarn/", "save/", "save/config/", "save/exe/"})
+        for (const std::string& name : list_Files((HOME + folder).c_str())) {
+            const std::string path = folder + name;
+            const auto is_Path = [&](const char* other) { return path == other; };
+            if (path != "save/config" && path != "save/exe" &&
+                std::none_of(std::begin(NET_SCRIPTS), std::end(NET_SCRIPTS), is_Path))
+                tar.push_back(path);
+        }
     const i32 status = run_Program(tar, HOME);
     remove_DirContent(SCRATCH);
     return status;
@@ -133,7 +136,10 @@ static u16 save_Config(i32 kind) {
         cp("/proc/meminfo", HOME "save/log/meminfo");
         const i32 status = all ? archive_All(archive) : archive_Config(archive);
         for (const char* file : {HOME "save/log/can", HOME "save/log/meminfo"}) remove(file);
-        return status == 1 ? 0 : status; // 1: a log has grown meanwhile
+        if (status != 1) return status;
+        // A log has grown meanwhile. A small system's tar means any failure by it, so the archive is read.
+        std::string names;
+        return run_Program({"tar", all ? "-tjf" : "-tzf", archive}, nullptr, &names);
     });
     prev_Prompt();
     return key;
