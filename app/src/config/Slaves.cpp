@@ -121,15 +121,14 @@ bool insert_BoardSection(T_RamFile* File, const char* BoardMnemo, const char* Co
 
 i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Counter, u32 ID_St_In) {
     ConfigCursor cursor;
-    const size_t name_length = strlen(Board.BoardMnemo);
     i32 before_last = -1, last = -1;
     for (SlaveDefs def; def.next();) {
         char name[80];
         before_last = last;
         last = File->CurrentPos;
         read_AttributeContent_String(File, "BoardMnemo", name);
-        // Whatever its circuit: the loader notes that of the board it has found.
-        if (strncmp(name, Board.BoardMnemo, name_length) == 0) return 1;
+        // Its HwPcbNum may differ: it is that of the board that the loader has found.
+        if (strcmp(name, Board.BoardMnemo) == 0) return 1;
     }
     // Check everything before the first change: with half a board inserted the next start would fail.
     if (is_Machine_Running()) return 0;
