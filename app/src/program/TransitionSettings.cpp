@@ -68,11 +68,15 @@ static void init_OldPanel() {
     Adapt.Old_Valid = 0;
 }
 
-i32 init_Adapt_Config() {
+void set_StdParam_Bounds() {
     static char speeds[5][TEXT_SIZE], take_downs[5][TEXT_SIZE], stitches[7][TEXT_SIZE];
     set_Bounds(Adapt.Std_Params.Speed, speeds, 20, Car_Speed.Vel_Max);
     set_Bounds(Adapt.Std_Params.TkDw, take_downs, 0, 100);
     set_Bounds(Adapt.Std_Params.Stitch, stitches, Stitch.Bound_Min, Stitch.Bound_Max);
+}
+
+i32 init_Adapt_Config() {
+    set_StdParam_Bounds();
     set_Right_YGs();
     init_OldPanel();
     load_Adaptation_Config();

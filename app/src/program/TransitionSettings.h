@@ -8,5 +8,7 @@ i32 init_Adapt_Config(); // at the start; always 0
 i32 load_Adaptation_Config();
 // Writes them to "config.txt"; all false = only those that a batch doesn't have.
 i32 update_Adaptation_Config(bool all = true);
+// Limits the speeds and stitches of generated programs to what the machine can do now.
+void set_StdParam_Bounds();
 void set_Right_YGs(); // sets Adapt.Right_YGs
 u16 hmi_Adaptation(); // the settings page

@@ -17,7 +17,7 @@
 #include "hmi/Questions.h"
 #include "program/MDP.h"
 #include "program/Package.h"
-#include "records/Adapt.h"
+#include "program/TransitionSettings.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
@@ -116,10 +116,7 @@ i32 update_Variables_Stitch() {
     write_Settings({"Stitches", "Const"}, ARTICLES);
     for (i32 i = nb_Motors() - 1; i >= 0; i--)
         if (component_exists(Stitch.Mot[i].ID_St)) write_MotorParams(VELOCITIES, Stitch.Mot[i].ID_St);
-    for (T_ModDefParam& stitch : Adapt.Std_Params.Stitch) { // of generated programs
-        stitch.Min = Stitch.Bound_Min;
-        stitch.Max = Stitch.Bound_Max;
-    }
+    set_StdParam_Bounds();
     return 0;
 }
 
