@@ -449,9 +449,22 @@ TEST_F(Machine, AnEndMoveMayBeNegative) {
     System.Align[0] = static_cast<i16>(-10 * Cnt.Half_Needle);
     for (const char* distance : {": 247", ": -10"}) {
         Screen.Conf_Unlocked = 1;
-        edit(pages::run<ctrl_Conf_Stitch>, 8);
+        edit(run<ctrl_Conf_Stitch>, 8);
         init_Variables_Stitch();
-        EXPECT_NE(std::string::npos, look(pages::run<ctrl_Conf_Stitch>)[8].find(distance)) << shown[8];
+        EXPECT_NE(std::string::npos, look(run<ctrl_Conf_Stitch>)[8].find(distance)) << shown[8];
+    }
+}
+
+// The load-up keeps the same needles free with outputs, which store needles, and with motors, which store millimetres.
+TEST_F(Machine, TheLoadUpKeepsItsDistanceWhenItChangesItsKind) {
+    open_Pages();
+    ASSERT_FALSE(LoadUp.With_Motor);
+    for (i32 change = 1; change <= 4; change++) {
+        Screen.Conf_Unlocked = 1;
+        edit(run<ctrl_Conf_LoadUp>, 0);
+        init_Variables_LoadUp();
+        EXPECT_EQ(change % 2, LoadUp.With_Motor);
+        EXPECT_EQ(Mc.Gauge, LoadUp.Disable_Cnt / Cnt.Per_Needle) << change;
     }
 }
 

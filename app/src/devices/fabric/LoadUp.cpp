@@ -263,6 +263,14 @@ static void flags_Changed() {
     LOG_USER(" LoadUp Security  : %s", LoadUp.Enable ? "Enable" : "Disable");
 }
 
+// Disable_Length becomes millimetres with motors, else needles. Millimetres are rounded up and needles down, so that
+// changing to and fro gives the same needles again.
+static void change_Unit() {
+    const i32 needles = LoadUp.Disable_Cnt / Cnt.Per_Needle, in_127_mm = 5 * Mc.Gauge;
+    LoadUp.Disable_Length =
+        static_cast<i16>(LoadUp.With_Motor ? (needles * 127 + in_127_mm - 1) / in_127_mm : needles);
+}
+
 u16 ctrl_Conf_LoadUp(u8* restart) {
     static T_SettingsPage page{MENU_LOAD_UP, update_Variables_LoadUp, CONFIGURATION};
     page.Restart = restart;
@@ -272,9 +280,7 @@ u16 ctrl_Conf_LoadUp(u8* restart) {
             .shown(YG_All.With_Motor)
             .locked(is_Machine_Running)
             .changed([] {
-                const i32 needles = LoadUp.Disable_Cnt / Cnt.Per_Needle; // the same length in the other unit
-                LoadUp.Disable_Length =
-                    static_cast<i16>(LoadUp.With_Motor ? needles * 127 / (5 * Mc.Gauge) : needles);
+                change_Unit();
                 if (LoadUp.With_Motor) flags_Changed();
             }),
         line_Value(TXT_LOAD_UP_EXTENSION_LEFT, LoadUp.Pos_L, -100, 100)
