@@ -75,15 +75,9 @@ u16 hmi_Parametres(u8* restart) {
         line_YesNo(TXT_STOP_AT_BREAK_POINTS, Sample.Option),
         line_Empty(),
         line_YesNo(TXT_INIT_BEFORE_EACH_PANEL, McState.Sec_McInit).changed(store),
-        line_YesNo(TXT_CHECK_THIS_INIT, McState.Sec_McInit_Control)
-            .shown(McState.Sec_McInit)
-            .changed(store),
-        line_Value(TXT_STITCH_RIGHT_ARTICLE, Stitch.Offset_R, -99, 99)
-            .shown(articles)
-            .changed(store),
-        line_Value(TXT_STITCH_LEFT_ARTICLE, Stitch.Offset_L, -99, 99)
-            .shown(articles)
-            .changed(store),
+        line_YesNo(TXT_CHECK_THIS_INIT, McState.Sec_McInit_Control).shown(McState.Sec_McInit).changed(store),
+        line_Value(TXT_STITCH_RIGHT_ARTICLE, Stitch.Offset_R, -99, 99).shown(articles).changed(store),
+        line_Value(TXT_STITCH_LEFT_ARTICLE, Stitch.Offset_L, -99, 99).shown(articles).changed(store),
         line_Cut(1, Sample.Cut_Start_1, Sample.Cut_Length_1),
         line_Cut(2, Sample.Cut_Start_2, Sample.Cut_Length_2),
         line_Empty(),
