@@ -37,7 +37,6 @@ TEST(Screen, KeysAndIconsGiveTheirCodes) {
     EXPECT_EQ(op.key("6").play(), Keys{'6'});
 }
 
-// The driver of the real panel sets only the fields that the flags name; the others hold anything.
 TEST(Screen, ATouchIsWhereThePanelReportsIt) {
     Operator op;
     const auto send = [](DFBInputEventType type, DFBInputEventFlags flags, i32 axis, i32 place) {
@@ -47,7 +46,7 @@ TEST(Screen, ATouchIsWhereThePanelReportsIt) {
         event.flags = flags;
         event.axis = static_cast<DFBInputDeviceAxisIdentifier>(axis);
         event.axisabs = place;
-        event.max = 70000;
+        event.max = 70000; // no flag names it: it may hold anything
         ms_buffer->PostEvent(ms_buffer, DFB_EVENT(&event));
     };
     send(DIET_AXISMOTION, DIEF_AXISABS, DIAI_X, 350);

@@ -23,18 +23,12 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
     return false;
 }
 
-// Place of a touch. A panel reports it in events before the press. The cursor, which a mouse moves, isn't enough: when
-// several touches wait, it is already at the last one.
+// Place of a touch. A panel reports it, in pixels, in events before the press. The cursor, which a mouse moves, isn't
+// enough: when several touches wait, it is already at the last one.
 static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     static i32 reported[2] = {-1, -1};
-    if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
-        // Pixels, when the driver gives no range; min and max then hold anything.
-        const bool ranged = (event.flags & DIEF_MIN) && (event.flags & DIEF_MAX);
-        const i32 range = ranged ? event.max - event.min : 0,
-                  size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
-        reported[event.axis] =
-            range > 0 ? (event.axisabs - event.min) * (size - 1) / range : std::max(event.axisabs, 0);
-    }
+    if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y)
+        reported[event.axis] = std::max(event.axisabs, 0);
     dlayer->GetCursorPosition(dlayer, x, y);
     if (reported[0] >= 0) *x = reported[0];
     if (reported[1] >= 0) *y = reported[1];
