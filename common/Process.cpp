@@ -10,9 +10,9 @@
 extern char** environ;
 
 i32 run_Program(const std::vector<std::string>& args, const char* directory, std::string* output) {
-    // A shell changes the folder and starts the program: it also runs scripts without "#!", as some boards have them.
+    // A shell changes the folder and becomes the program: it also runs scripts without "#!", which some boards have.
     std::vector<char*> argv;
-    for (const char* word : {"sh", "-c", "cd \"$0\" && exec \"$@\"", directory ? directory : "."})
+    for (const char* word : {"sh", "-c", "cd \"$0\" || exit 127; exec \"$@\"", directory ? directory : "."})
         argv.push_back(const_cast<char*>(word));
     for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
     argv.push_back(nullptr);

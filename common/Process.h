@@ -1,6 +1,6 @@
 #pragma once
-// Runs other programs, and ends this process. Programs get an argument list that no shell reads, so a file
-// name may contain any character. Any thread may call these.
+// Runs other programs, and ends this process. The shell that starts a program passes its arguments on as they are, so
+// a file name may contain any character. Any thread may call these.
 #include "Types.h"
 #include <initializer_list>
 #include <string>
