@@ -143,7 +143,7 @@ TEST_F(Batch, HostileArchivesLeaveNothing) {
         return ctrl_PACK_File("/tmp/hostile.bmo");
     };
     EXPECT_EQ(2, pack({}));
-    EXPECT_EQ(2, pack({"--owner=1000", "--group=1000"})); // packed on a PC
+    EXPECT_EQ(2, pack({"--owner=Jo Doe:1000", "--group=Domain Users:513"})); // packed on a PC
     write_File(bulk, "");
     std::filesystem::resize_file(bulk, 50000000); // takes no place itself
     EXPECT_EQ(2, pack({}));

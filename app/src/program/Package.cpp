@@ -43,14 +43,23 @@ static std::string find_Member(const std::string& name) {
     return "";
 }
 
-// Bytes that the unpacked archive takes in the storage. 0 when a file is too large for the memory. The list's third
-// field is the size.
+// Bytes that the unpacked archive takes in the storage. 0 when a file is too large for the memory, or when a member is
+// neither file nor folder: some tars write through links, out of the folder. In the list the size stands before the
+// date. Names of owners and files may look like these two, so the largest size counts.
 static u64 get_UnpackedSize(const std::string& list) {
     u64 needed = BLOCK;
     std::istringstream members(list);
-    for (std::string mode, owner, rest; members >> mode >> owner; std::getline(members, rest)) {
+    for (std::string member; std::getline(members, member);) {
+        if (member[0] != '-' && member[0] != 'd') return 0;
+        std::istringstream words(member);
         u64 size = 0;
-        if (!(members >> size) || size > MEMBER_MAX) return 0;
+        bool dated = false;
+        for (std::string word, before; words >> word; before = word)
+            if (word.size() == 10 && word[4] == '-' && word[7] == '-') {
+                size = std::max<u64>(size, std::strtoull(before.c_str(), nullptr, 10));
+                dated = true;
+            }
+        if (!dated || size > MEMBER_MAX) return 0;
         needed += size + BLOCK;
     }
     return needed;
@@ -61,7 +70,7 @@ static void remove_Pictures(const std::string& directory) {
         if (is_Picture(name)) remove_Tree((directory + "/" + name).c_str());
 }
 
-// Other members, links for instance, could lead out of the folder.
+// Folders among the members could not be replaced when the batch is stored.
 static bool has_only_Files(const char* directory) {
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
@@ -87,14 +96,13 @@ i32 ctrl_PACK_File(const char* path) {
     remove_Tree(PACK_TEST_DIR);
     const std::string file = has_gzip_header(path) ? "zf" : "f";
     std::string list;
-    if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) != 0 &&
-        run_Program({"tar", "-tv" + file, path}, nullptr, &list) != 0) // a simple one knows no long options
-        return 0;
+    if (run_Program({"tar", "-tv" + file, path}, nullptr, &list) != 0) return 0;
     const u64 needed = get_UnpackedSize(list);
     u64 total, available;
     if (FS_Size(WORK_DIR, &total, &available) != 0 || needed >= available) return -500;
-    const bool unpacked = needed > 0 && make_Dir(PACK_TEST_DIR) == 0 &&
-                          run_Program({"tar", "-xo" + file, path}, PACK_TEST_DIR) == 0;
+    const bool unpacked =
+        needed > 0 && make_Dir(PACK_TEST_DIR) == 0 &&
+        run_Program({"tar", "-xo" + file, path}, PACK_TEST_DIR) == 0; // o: whoever packed them, they are ours
     remove_Pictures(PACK_TEST_DIR);
     if (unpacked && has_only_Files(PACK_TEST_DIR) &&
         verify_DEZ_Header(find_Member(PACK_TEST_DIR "/common").c_str()) == 1 && has_all_Panels())
