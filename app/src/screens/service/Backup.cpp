@@ -22,7 +22,6 @@
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
 #include "screens/service/Service.h"
-#include <algorithm>
 #include <cctype>
 #include <ctime>
 #include <fstream>
@@ -106,20 +105,26 @@ static i32 archive_Config(const std::string& archive) {
     return status;
 }
 
-// Packs all files. Instead of the network scripts it takes their copies without password, from "kelvarn/tmp". A small
-// system's tar can neither exclude nor rename files, so the folders of the scripts are listed file by file.
+// Adds a file or folder to the members of the archive. A folder that holds a network script is added file by file,
+// without the script: not every tar can exclude files.
+static void add_Member(std::vector<std::string>* tar, const std::string& path) {
+    bool holds_Script = false;
+    for (const std::string script : NET_SCRIPTS) {
+        if (path == script) return;
+        if (begins_with(script.c_str(), (path + "/").c_str())) holds_Script = true;
+    }
+    if (!holds_Script)
+        tar->push_back(path);
+    else
+        for (const std::string& name : list_Files((HOME + path).c_str())) add_Member(tar, path + "/" + name);
+}
+
+// Packs all files. Of the network scripts it has the copies without password, in "kelvarn/tmp".
 static i32 archive_All(const std::string& archive) {
     remove_DirContent(SCRATCH);
     for (const char* script : NET_SCRIPTS) take_NetScript(script);
     std::vector<std::string> tar = {"tar", "-cjf", archive, "--"};
-    for (const std::string folder : {"kelvarn/", "save/", "save/config/", "save/exe/"})
-        for (const std::string& name : list_Files((HOME + folder).c_str())) {
-            const std::string path = folder + name;
-            const auto is_Path = [&](const char* other) { return path == other; };
-            if (path != "save/config" && path != "save/exe" &&
-                std::none_of(std::begin(NET_SCRIPTS), std::end(NET_SCRIPTS), is_Path))
-                tar.push_back(path);
-        }
+    for (const char* folder : {"kelvarn", "save"}) add_Member(&tar, folder);
     const i32 status = run_Program(tar, HOME);
     remove_DirContent(SCRATCH);
     return status;
@@ -137,7 +142,7 @@ static u16 save_Config(i32 kind) {
         const i32 status = all ? archive_All(archive) : archive_Config(archive);
         for (const char* file : {HOME "save/log/can", HOME "save/log/meminfo"}) remove(file);
         if (status != 1) return status;
-        // A log has grown meanwhile. A small system's tar means any failure by it, so the archive is read.
+        // 1: a log has grown meanwhile. But some tars report every failure by it, so the archive is read.
         std::string names;
         return run_Program({"tar", all ? "-tjf" : "-tzf", archive}, nullptr, &names);
     });
