@@ -9,7 +9,9 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "hmi/sgr2dfb_Menu.h"
+#include "records/Adapt.h"
 #include "records/Package.h"
+#include "records/Sample.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
 #include "screens/HMI.h"
@@ -132,4 +134,28 @@ TEST(Screen, TextsOfTheBatchPageStandApart) {
         hmi_Batches_Gui();
         EXPECT_GT(written.size(), 10u);
     }
+}
+
+// The panel's name is smaller: it doesn't cover the other one.
+TEST(Screen, ThePanelsNameReplacesThatOfTheTransition) {
+    Operator op;
+    Package.Batch = Work.RunCalc = 1;
+    Package.Nb = 2;
+    Package.Panel[1].Last = 100; // it has a progress bar
+    utf8_copy(Adapt.Old_Panel.Name, "gypsy_jumper_front_large", sizeof Adapt.Old_Panel.Name);
+    utf8_copy(Adapt.New_Panel.Name, "gypsy_jumper_sleeve_large", sizeof Adapt.New_Panel.Name);
+    get_Keycode = [] { // the page is drawn anew after many polls without a key
+        static i32 polls = 0;
+        if (++polls % 50 != 0) return u16{KEY_NONE};
+        const bool drawn = Sample.Current == 1;
+        Sample.Current = 1;
+        return drawn ? u16{KEY_ESC} : u16{KEY_NONE};
+    };
+    const auto show_from = [](i16 slot) {
+        Sample.Current = slot;
+        hmi_Batches_Gui();
+        return pixels(100, 510, 690, 50);
+    };
+    const std::vector<u32> panel = show_from(1);
+    EXPECT_TRUE(panel == show_from(3));
 }

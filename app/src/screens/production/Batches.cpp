@@ -27,7 +27,7 @@
 // Places on the screen.
 static constexpr i32 ROWS = 5, LIST_X = 110, LIST_X_END = 750, LIST_Y = 290, ROW_H = 34, NAME_X = 115,
                      COUNT_X = 380, LINE_X = 414, DATA_X = 420, FOOTER_Y = 466, BAR_X = 275, BAR_Y = 534,
-                     TITLE_X = 440, HEADINGS_Y = 272;
+                     TITLE_X = 440, TITLE_Y = 516, HEADINGS_Y = 272;
 static constexpr u16 KEY_BUTTONS = 6; // the page buttons stand behind them in the button table
 
 static i32 last_Page() { return std::max(Package.Nb - ROWS + 1, 1); }
@@ -221,17 +221,17 @@ static void draw_Title() {
     DisplayFrame frame;
     std::string title;
     if (in_Transition()) {
-        SGR_Fill(left, 517, 780, 562, 0);
+        SGR_Fill(left, TITLE_Y, 780, 562, 0);
         title = base_Name(Adapt.Old_Panel.Name) + " -> " + base_Name(Adapt.New_Panel.Name);
         DFB_Set_L_Context();
         DFB_Set_Text_Color(0, 0, 255);
     } else {
-        SGR_Fill(left, 517, 780, BAR_Y - 1, 0);
+        SGR_Fill(left, TITLE_Y, 780, BAR_Y - 1, 0);
         title = base_Name(Package.Panel[std::max<i32>(Sample.Current, 0)].ModName);
         DFB_Set_M_Context();
         DFB_Set_Text_Color(0, 0, 200);
     }
-    DFB_Align_Str_Center(current_ctx, TITLE_X, 517, title.c_str());
+    DFB_Align_Str_Center(current_ctx, TITLE_X, TITLE_Y, title.c_str());
     DFB_Set_Default_Context();
 }
 
