@@ -198,9 +198,9 @@ TEST_F(Screens, TransitionSettings) {
     };
     edit_Line(1);
     EXPECT_EQ(" 1) Transition : With comb", shown);
-    load("jersey.dez");
     load("waistcoat.bmo", {KEY_ESC});
     EXPECT_EQ(40, param.Cycles_Interlock) << "the pullover has taken its settings along";
+    EXPECT_EQ(232, param.Stitch_Adaptation);
 
     // What the file holds may have been written by hand.
     param.Nb_Systems = 9;
@@ -228,6 +228,7 @@ TEST_F(Screens, WhatNoLongerFitsIsClosed) {
         ASSERT_STRNE("", Sample.Name);
         close_Unfit_Program(false);
         EXPECT_STREQ("", Sample.Name) << name;
+        EXPECT_FALSE(Package.Batch);
     }
 }
 

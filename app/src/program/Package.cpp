@@ -182,6 +182,7 @@ static i32 open_Panel(i16 number) {
 }
 
 i32 open_PACK_Files() {
+    keep_Machine_Transition();
     if (const i32 status = open_Common()) return status;
     reset_Panels();
     if (read_DEF_File()) return -1;

@@ -10,6 +10,7 @@
 #include "program/Package.h"
 #include "program/Params.h"
 #include "program/RackingMDP.h"
+#include "program/TransitionSettings.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Racking.h"
@@ -57,6 +58,8 @@ i32 close_DEZ_File(u8 save) {
         Package.Current = 0;
         Package.Reading_Common = 0;
         Package.Synth_Panel = 0;
+        Package.Batch = 0;
+        restore_Machine_Transition();
         last = 11;
     }
     for (i16 i = last; i >= 0; i--) {

@@ -59,7 +59,7 @@ u16 hmi_Adaptation() {
                                    if (Package.Batch) Sample.Unsaved = 1;
                                    return update_Adaptation_Config(NC_Enabled());
                                }};
-    if (Package.Batch && Adapt.Comb_Panel) // whatever its settings say
+    if (Package.Batch && Adapt.Comb_Panel) // there are no transitions, whatever mode the batch names
         return page.run({line_Text(TXT_TRANSITION, comment_Text(TXT_WITH_COMB))});
     std::vector<i32> modes = {TXT_INTERLOCK, TXT_JERSEY_TRANSITION};
     if (is_Machine_With_Weaving_YG()) modes.pop_back();

@@ -109,6 +109,15 @@ i32 update_Adaptation_Config(bool all) {
     return status;
 }
 
+static auto of_Machine = Param; // the machine's settings, kept while a batch is loaded
+
+void keep_Machine_Transition() { of_Machine = Param; }
+
+void restore_Machine_Transition() {
+    of_Machine.Cycles_ShortInterlock = Param.Cycles_ShortInterlock; // no batch has its own
+    Param = of_Machine;
+}
+
 void set_Right_YGs() {
     for (i32 guide = 0; guide < YG_MAX; guide++) Adapt.Right_YGs[guide] = guide >= 1 && guide <= YG_All.Nb_R;
 }

@@ -20,7 +20,6 @@
 #include "program/Package.h"
 #include "program/RackingMDP.h"
 #include "program/Save.h"
-#include "program/TransitionSettings.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
@@ -111,14 +110,8 @@ static void refuse_File(const T_Load& load) {
     if (load.Production_Before) forget_Sample();
 }
 
-// A batch takes its settings of the transitions along when another program comes; the machine's own count again.
-static void set_Batch(u8 batch) {
-    if (Package.Batch) load_Adaptation_Config();
-    Package.Batch = batch;
-}
-
 i32 open_NewBatch() {
-    set_Batch(1);
+    Package.Batch = 1;
     ctrl_Clear_BatchDir(1);
     move_File(PACK_TEST_DIR, PACK_DIR);
     const i32 result = open_PACK_Files();
@@ -129,7 +122,7 @@ i32 open_NewBatch() {
 
 i32 open_Program(const std::string& name) {
     snprintf(current_Sample().Name, sizeof current_Sample().Name, "%s", name.c_str());
-    set_Batch(0);
+    Package.Batch = 0;
     Package.Common_Pms = 0;
     const i32 result = open_DEZ_File();
     return result == 0 && ModDefParams.Nb == 0 ? i32{LOAD_DAMAGED} : result;

@@ -152,7 +152,7 @@ static bool place_Program(u32 mode) {
     const bool pressOff = (mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && PressOff_SampleBased();
     if (pressOn && NC_Check_on_Update() && !NC_Verify_Update()) return false;
     // All panels are checked before the first one is knitted.
-    if (mode == RUN_KNIT && Package.Nb) return Prepare_GFs_Pos() == 0;
+    if (mode == RUN_KNIT && Package.Batch) return Prepare_GFs_Pos() == 0;
     if (mode == RUN_KNIT || pressOn || pressOff) return calc_Sample_Offset() == 0;
     Sample.Data[Sample.Current].Bed_Offset = 0;
     return true;
