@@ -100,7 +100,7 @@ static u16 other_Counter() { return Cnt.ID_Cnt == SEL_COUNT_F ? SEL_COUNT_B : SE
 // Early on the way out, checks whether the selection counter counts at all.
 static void chain_Counting(i32 buffer, T_Chain& chain) {
     if (!can_Boards_Count()) return;
-    chain.add(cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
+    chain.add(cmd_reset_Counters(buffer));
     T_CmdEntry* pCmd = chain.add(cmd_get_SelCnt(buffer, boards_of(SEL_COUNT_F), SEL_COUNT_F, 0, 3000));
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_InitSelCnt;
 }

@@ -5,6 +5,7 @@
 #include "carriage/ServiceMove.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/knitting/SystCams.h"
@@ -89,10 +90,8 @@ static void draw_Result() {
 
 // ---- The run
 
-static u64 both_Counters() { return boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B); }
-
 static void chain_Out(i32 buffer, T_Chain& chain) {
-    chain.add(cmd_reset_SelCnt(buffer, both_Counters(), 0, POS_NOW));
+    chain.add(cmd_reset_Counters(buffer));
     chain.add(cmd_Times(buffer, SEL_COUNT_F));
     chain.add(cmd_Times(buffer, SEL_COUNT_B));
     chain.add(cmd_Position(buffer, Cnt.Pos_Sel_End, manage_CarDecel_OtherSide));
@@ -111,7 +110,7 @@ static i32 ctrl_Calibrate_SelCnt() {
     const T_ServiceEnd end = run_ServiceMove(
         {Car_Speed.Vel_Adjust_Cpt, delayed_Calibrate_CarMvt, chain_Out, chain_Back, level == 0});
     if (!end.Completed || end.Status != 0) return end.Status;
-    reset_SelCounters();
+    exchange_Static(WAIT_OUTPUT, cmd_reset_Counters);
     clear_Menu();
     if (CalibrationAborted)
         tell(TXT_STOPPED_WITHOUT_RESULT);

@@ -9,6 +9,7 @@
 #include "carriage/ServiceMove.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/knitting/SystCams.h"
@@ -59,7 +60,7 @@ static void chain_Pass(i32 buffer, T_Chain& chain) {
     const i32 lo = Cnt.Pos_First - beyond, hi = Cnt.Pos_Sel_End + margin;
     const bool out = CmdStruct[buffer].DirIndexMask == 0;
     if (out)
-        chain.add(cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
+        chain.add(cmd_reset_Counters(buffer));
     else
         SensorCheck.Done++;
     for (u16 counter : {SEL_COUNT_F, SEL_COUNT_B}) {
@@ -119,7 +120,7 @@ static i32 ctrl_Sensor_SelCnt() {
     Shock.Enable = shock;
     if (end.Status != 0) return end.Status;
 
-    if (end.Completed) reset_SelCounters();
+    if (end.Completed) exchange_Static(WAIT_OUTPUT, cmd_reset_Counters);
     clear_Menu();
     u16 key;
     do {

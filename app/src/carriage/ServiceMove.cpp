@@ -189,6 +189,10 @@ static void watch_Ends(i32 buffer, T_Chain& chain) {
     Component[sensor].Callback = stop_AtSensor;
 }
 
+T_CmdEntry* cmd_reset_Counters(i32 buffer) {
+    return cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW);
+}
+
 void add_ServicePass(void (*build)(i32 buffer, T_Chain& chain)) {
     CmdLock lock;
     const i32 Next = (CmdManage.READ_CurrentIndex + 1) % CmdManage.NbStruct;
@@ -334,10 +338,4 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     result.Status = end_Move(&result.Completed);
     if (result.Status == 0) end_Alarms(); // otherwise the operator must read the alarm
     return result;
-}
-
-void reset_SelCounters() {
-    exchange_Static(WAIT_OUTPUT, [](i32 buffer) {
-        return cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW);
-    });
 }

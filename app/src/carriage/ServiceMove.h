@@ -27,7 +27,6 @@ struct T_ServiceEnd {
     bool Completed = false; // the carriage has reached CAR_INIT
 };
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
-void reset_SelCounters(); // the carriage is home again: both selection counters begin at 0. Main thread
 
 // The movement was stopped on its way or has failed: its measurements are useless.
 inline Atomic<u8> CalibrationAborted;
@@ -38,6 +37,8 @@ i32 delayed_Service_CarMvt(u32);   // the same with the ramp of automatic runnin
 i32 delayed_Home_CarMvt(u32);      // to CAR_INIT, where the movement is completed
 // Position event: from here the carriage goes home. If it was stopped meanwhile, it waits for the buttons.
 i32 begin_Home(T_CmdEntry*);
+
+T_CmdEntry* cmd_reset_Counters(i32 buffer); // both selection counters begin at 0 again
 
 // Builds one more pass, in the other direction. Call it at the end of a pass, before manage_CarDecel_OtherSide.
 void add_ServicePass(void (*build)(i32 buffer, T_Chain& chain));
