@@ -239,9 +239,10 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
             resume_Motors();
         // The other button may be held, too, and its report lost: ask for it.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
-        const bool Rests = McState.CarMvt == CAR_MVT_STOPPING; // sets off again if MAN is still held then
+        // A carriage that still comes to rest sets off again after that, if MAN counts and is held until then.
+        const bool Sets_Off = Man && Buttons.Man && McState.CarMvt == CAR_MVT_STOPPING;
         if (Value == 0 || !obeys_Buttons())
-            watch_Button(ID_St, Value ^ 1, Man && Rests ? 0 : 0x80);
+            watch_Button(ID_St, Value ^ 1, Sets_Off ? 0 : 0x80);
         else
             Man ? press_MAN_InStop() : press_AUTO_InStop();
     } else if (McState.CarMode == CAR_MODE_MANUAL) {
