@@ -197,8 +197,8 @@ static i64 travel(u16 id, double way, i32 speed = 0) {
 
 i32 motor_Home(const Command& command, i32 then) {
     const u16 id = command.id();
-    const bool shifted = (command.message.function & 0x3F) == 13, positive = command.byte(6) == 0;
-    if (!shifted && positive != (id == RACK_MOT)) { // away from its sensor
+    // The racking motor finds its sensor in direction 0, every other motor in direction 1.
+    if (command.byte(6) != (id == RACK_MOT ? 0 : 1)) {
         notice("%s is driven against its stop", get_Component_Name(id));
         return ERROR_MOVE;
     }
@@ -207,7 +207,7 @@ i32 motor_Home(const Command& command, i32 then) {
     answer.reply.put(is_Guide(id) ? then : motor.homed ? motor.lost : 0);
     motor.homed = true;
     // The second motor of a pair is named last; the answer names the one that found its home.
-    const i32 pair = shifted ? 11 : 9;
+    const i32 pair = (command.message.function & 0x3F) == 9 ? 9 : 11;
     if (command.message.len >= pair) answer.reply.put(id);
     motor_Stop(id);
     if (is_Guide(id))
