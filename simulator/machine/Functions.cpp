@@ -81,11 +81,23 @@ static i32 read_Analog(Command& c) {
     c.reply.put(input_Analog(c.id()));
     return DONE;
 }
+// Whether an input that reports faults has this level while all is well.
+static bool is_Normal(u16 id, i32 level) {
+    switch (id) {
+    case POWER_FAULT:
+    case STOP_EM:
+    case CAR_FAULT:
+    case CAR_OVER_RUN:
+    case RACK_SEC:
+    case COVER_SEC:
+    case OPTICAL_UP_YARN_SEC: return level == 0;
+    case POWER_CTRL: return level == 1;
+    default: return false;
+    }
+}
 static i32 arm_Watch(Command& c) {
-    for (const u16 id :
-         {STOP_EM, CAR_FAULT, CAR_OVER_RUN, RACK_SEC, COVER_SEC, OPTICAL_UP_YARN_SEC, POWER_CTRL})
-        if (c.id() == id && c.byte(6) == (id == POWER_CTRL) && c.byte(7) == 0)
-            notice("the return of %s is watched like a fault", get_Component_Name(id));
+    if (is_Normal(c.id(), c.byte(6)) && c.byte(7) == 0)
+        notice("the return of %s is watched like a fault", get_Component_Name(c.id()));
     c.finish(); // first the answer, then a report that may follow at once
     watch_Arm(c.board, c.id(), c.byte(6), c.byte(7), c.message.word(0));
     return LATER;
@@ -239,10 +251,7 @@ static i32 count_OnNeedle(Command& c) {
     return LATER;
 }
 static i32 count_Needles(Command& c) { // those of a stretch, once it is passed
-    const bool left = to_Left(c);
-    const i32 end = left ? std::max(c.message.value(4), c.message.value(6))
-                         : std::min(c.message.value(4), c.message.value(6));
-    carriage_Await(x_of_Count(end), left, board_Tag(*c.board), [c]() mutable {
+    carriage_Await(x_of_Count(c.message.value(6)), to_Left(c), board_Tag(*c.board), [c]() mutable {
         const bool front = c.id() == SEL_COUNT_F;
         const i32 needles = input_Level(c.id()); // held by the panel: a sensor that fails
         c.reply.put(needles + (front && needles ? size.Traps_L : 0));

@@ -547,7 +547,7 @@ TEST_F(Service, needle_sensors_are_measured_in_two_passes_from_anywhere) {
             EXPECT_EQ(1, sim_Input(CAR_INIT));
             EXPECT_EQ(2, bus.sent("0700C010 04").size()); // it counts from 0: on the way out, and at home
         }
-    sim_Panel("input SEL_COUNT_B 615");
+    happens(300, false, [] { panel_Do("input SEL_COUNT_B 615"); }); // on the way back
     hmi_ctrl_Sensor_SelCnt();
     EXPECT_EQ(0, sim_Input(CAR_INIT)); // it stopped at once
 
