@@ -21,7 +21,8 @@ enum T_InternalError : u16 { // internal errors of a board that the application 
 T_CmdEntry* cmd_setConf_NbGravity(i32 buffer, u64 Slaves, u8 Function, u8 Nb);
 T_CmdEntry* cmd_setConf_Gravity(i32 buffer, u64 Slaves, u8 Function, u8 Level, const u8* pBytes, i32 Nb);
 T_CmdEntry* cmd_getConf_Gravity(i32 buffer, u64 Slaves, u8 Level);
-// Level: the input level to report. Option: 0 or 0x80, the board's own.
+// Level: the input level to report. Option: 0 when the report means a fault or stops the carriage at once, else 0x80,
+// for instance when a cover was closed again.
 T_CmdEntry* cmd_EnableErr_In(i32 buffer, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Level, u8 Option);
 T_CmdEntry* cmd_EnableErr_Analog(i32 buffer, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Limit_1,
                                  u16 Limit_2, u8 Option);
