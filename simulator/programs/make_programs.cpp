@@ -227,10 +227,12 @@ static vector<u8> shared_track() {
         knit({{cut, FRONT, all}, {held, FRONT, all}});
     };
     cast_On(3, 1, 100);
-    pair(4, 6);
-    knit({{3, FRONT, all}});
-    pair(7, 8);
-    knit({{3, FRONT, all}});
+    repeat(2, [&] {
+        pair(4, 6);
+        knit({{3, FRONT, all}});
+        pair(7, 8);
+        knit({{3, FRONT, all}});
+    });
     pair(4, 6);
     knit({{3, FRONT, all}});
     enter_Trap(3);

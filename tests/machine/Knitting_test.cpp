@@ -1,5 +1,6 @@
 // Sample programs knitted to their end, with what the boards were told.
 #include "config/Carriage.h"
+#include "exec/TrapSelection.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
@@ -52,6 +53,18 @@ class SolenoidGuides : public Machine {
         Machine::SetUp();
     }
 };
+
+// It comes out in passes that are not in the program.
+TEST_F(SolenoidGuides, the_cycle_is_known_while_a_guide_comes_out_of_its_trap) {
+    knit("shared_track");
+    const auto comes_Out = [] {
+        const auto& steps = running_Pass().Trap_Steps;
+        return steps[0] == FROM_TRAP_NONE && steps[2] != FROM_TRAP_NONE;
+    };
+    ASSERT_TRUE(wait(comes_Out, 100));
+    EXPECT_EQ(2, running_Pass().Repeats[0].Repeat_Nb);
+    ASSERT_TRUE(wait(is_Idle, 600));
+}
 
 // By the simulated machine, since the needles knit on afterwards.
 TEST_F(SolenoidGuides, a_row_without_yarn_is_noticed) {
