@@ -119,10 +119,7 @@ static void show_Line(i32 n, const T_PageLine& line) {
 
 // Lets the operator edit the line. Returns the number of changes.
 static i32 edit_Line(const T_PageLine& line) {
-    struct T_Title {
-        explicit T_Title(const std::string& param) { Title_Param = param; }
-        ~T_Title() { Title_Param.clear(); }
-    } const title_Param(line.Param);
+    const T_TitleParam title_Param(line.Param);
     if (line.Edit) return line.Edit();
     const i32 title = line.Edit_Comment != 0 ? line.Edit_Comment : line.Comment;
     const i32 before = line.Field.Get();

@@ -74,8 +74,12 @@ inline std::string comment_Text(i32 n) {
     get_TextComment(n, text);
     return text;
 }
-// Replaces the %s or %d in a dialog's title. Set it before opening the dialog, and empty it afterwards.
+// Replaces the %s or %d in the titles of dialogs. T_TitleParam sets it while dialogs are open.
 inline std::string Title_Param;
+struct T_TitleParam {
+    explicit T_TitleParam(const std::string& param) { Title_Param = param; }
+    ~T_TitleParam() { Title_Param.clear(); }
+};
 std::string title_Text(i32 n); // comment text with Title_Param
 inline std::string menu_Text(i32 n) {
     char text[TEXT_SIZE];

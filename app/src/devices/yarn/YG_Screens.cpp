@@ -288,11 +288,10 @@ i32 edit_YarnGuides_Mot_OffsetsPlating(i32 direction) {
 i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32 guide, i32 direction, u8 write) {
     T_YarnFeeding_Offsets& offsets = YG[guide];
     i16& offset = direction == 1 ? offsets.Offset_YarnFeeding_RL : offsets.Offset_YarnFeeding_LR;
-    Title_Param = YG[guide].Name;
-    const bool changed = get_Short_Value_FromHMI(
-        direction == 1 ? TXT_WEAVING_OFFSET_RL : TXT_WEAVING_OFFSET_LR, &offset, -9, widest());
-    Title_Param.clear();
-    if (!changed) return 0;
+    const T_TitleParam title_Param(YG[guide].Name);
+    if (!get_Short_Value_FromHMI(direction == 1 ? TXT_WEAVING_OFFSET_RL : TXT_WEAVING_OFFSET_LR, &offset, -9,
+                                 widest()))
+        return 0;
     offsets.Offset_YarnFeeding_RL_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_RL * Cnt.Half_Needle);
     offsets.Offset_YarnFeeding_LR_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_LR * Cnt.Half_Needle);
     if (const i32 cam = YG[guide].Linked) static_cast<T_YarnFeeding_Offsets&>(YG[cam]) = offsets;
