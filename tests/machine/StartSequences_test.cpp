@@ -449,6 +449,23 @@ TEST_F(Articles, differ_in_width) {
     EXPECT_EQ("", sim_Fabric());
 }
 
+TEST_F(StartSequences, a_guide_that_cannot_knit_is_told_when_it_stands_over_the_second_article) {
+    Relay_Z.Enable = 0; // with relays this question is not asked
+    Press_Off_Set_Bounds(160, 101, 0, 200);
+    const i32 guide = YG_All.Nb;
+    PressOn.YG_Off_List[PressOn.YG_Off_Nb++] = guide;
+    YG[guide].Pos_EndOfWork = needle_Pos(330);
+    static bool told;
+    get_UserConfirmationFn = [](i32 comment, u32) -> i32 {
+        told |= comment == TXT_GUIDE_IN_KNITTING_RANGE;
+        return 1;
+    };
+    start(RUN_STANDARD);
+    EXPECT_TRUE(told);
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}
+
 // After a stop in a pass both guides of a track stand over the needles, and the carriage goes home without them.
 TEST_F(Articles, start_again_after_a_stop) {
     for (const i32 moment : {2000, 4000, 6000}) {
