@@ -170,6 +170,9 @@ TEST_F(Machine, guides_that_fail_in_different_ways_are_all_named) {
     sim_Panel("fail YG12_MOT 2 9 12");
     EXPECT_EQ(-1, init_YarnGuides_All(1));
     EXPECT_STREQ(" 3R 4L", Screen.Alarm.Text2);
+    EXPECT_EQ(u32{ALARM_GUIDE_MOTOR}, Screen.Alarm.Number);
+    clear_Alarm();
+    EXPECT_STREQ("", Screen.Alarm.Text2); // not below the next alarm
 }
 
 // Sent again on its way, the move would count as done too early. Sent again when it has arrived, it is answered.

@@ -99,7 +99,7 @@ void clear_Alarm_v0() {
     {
         DisplayLock lock(mutex_Display);
         Screen.Alarm.Pending = 0;
-        *Screen.Alarm.Text = 0;
+        *Screen.Alarm.Text = *Screen.Alarm.Text2 = 0;
         Screen.Header_Refresh = 1;
     }
     NC_Set_Alarm(0);

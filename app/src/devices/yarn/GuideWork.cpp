@@ -110,28 +110,22 @@ void read_Guide_Answers(T_GuideOutcome& outcome, i32 status) {
     if (status == ANS_ERR_TIMEOUT) outcome.Status = -1;
 }
 
-// Names of the guides that failed with that alarm (0 = any) and that the operator hasn't seen yet: " 3R 5R". As many as
-// fit; all are marked as told.
-static std::string take_Names(T_GuideOutcome& outcome, i32 alarm = 0) {
-    std::string names;
+// Names the guides that failed and that the operator hasn't seen yet on the alarm line, which the next question shows:
+// " 3R 5R", as many as fit, behind those that wait there already. alarm: 0 = that of their failure; guides that failed
+// in different ways share the general one.
+static void show_Failed(T_GuideOutcome& outcome, i32 alarm = 0) {
+    DisplayLock lock(mutex_Display);
+    std::string names = Screen.Alarm.Pending ? Screen.Alarm.Text2 : "";
+    const i32 before = names.empty() ? 0 : static_cast<i32>(Screen.Alarm.Number);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (!outcome.Failed[i] || outcome.Told[i] || (alarm && outcome.Failed[i] != alarm)) continue;
+        if (!outcome.Failed[i] || outcome.Told[i]) continue;
         outcome.Told[i] = 1;
         if (names.size() + strlen(YG[i].Name) < 79) names += std::string(" ") + YG[i].Name;
+        alarm = !alarm || alarm == outcome.Failed[i] ? outcome.Failed[i] : i32{ALARM_GUIDE_MOTOR};
     }
-    return names;
-}
-
-// Puts the names on the alarm line, which the next question shows, behind those that wait there already. Guides that
-// failed in different ways share the general alarm.
-static void show_Failed(T_GuideOutcome& outcome, i32 alarm, i32 kind = 0) {
-    const std::string names = take_Names(outcome, kind);
-    if (kind && names.empty()) return;
-    DisplayLock lock(mutex_Display);
-    const std::string before = Screen.Alarm.Pending ? Screen.Alarm.Text2 : "";
-    const bool same = before.empty() || static_cast<i32>(Screen.Alarm.Number) == alarm;
-    build_AlarmString(same ? alarm : ALARM_GUIDE_MOTOR);
-    utf8_copy(Screen.Alarm.Text2, (before + names).c_str(), sizeof Screen.Alarm.Text2);
+    if (!alarm) return;
+    build_AlarmString(!before || before == alarm ? alarm : i32{ALARM_GUIDE_MOTOR});
+    utf8_copy(Screen.Alarm.Text2, names.c_str(), sizeof Screen.Alarm.Text2);
     disp_AlarmText();
 }
 
@@ -155,7 +149,6 @@ i32 yg_init_mvt_process_answer(T_GuideOutcome& outcome) {
         clear_Comment();
         return 0;
     }
-    for (i32 alarm : {ALARM_MOVEMENT_TIME_OUT, ALARM_GUIDE_PHASING, ALARM_GUIDE_MOTOR})
-        show_Failed(outcome, alarm, alarm);
+    show_Failed(outcome);
     return 1;
 }
