@@ -13,8 +13,6 @@ static struct T_Old { // needles with fabric of an earlier program that no pass 
 } Old[2],    // its articles
     Unknown; // needles where fabric may hang without a record of it
 
-static bool Unknown_Selected; // by passes without yarn: free when the program says that the bed is empty
-
 static T_Fabric recorded() {
     return {PressOff.Bound_R, PressOff.Bound_L, Press_Off_Read_Offset_MA(),
             PressOff.MultiArticle ? PressOff.Wider_MA.load() : 0, PressOff.Maybe_More};
@@ -32,7 +30,6 @@ void begin_Fabric() {
     if (fabric.First > 0) Old[0] = {fabric.First, fabric.Last};
     if (fabric.Offset) Old[1] = {fabric.First + fabric.Offset, last_Needle(fabric)};
     Unknown = {};
-    Unknown_Selected = false;
     if (PressOff.Maybe_More || fabric.First == -1) Unknown = {1, Mc.NbNeedles};
 }
 
@@ -83,10 +80,8 @@ static void lose_Loops(const T_Fabric& before) {
     const i32 first = std::max<i32>(PressOff.Bound_R, before.First);
     const i32 last = std::min(Press_Off_Read_Last(), last_Needle(before));
     if (before.First == -1 || PressOff.Bound_R <= 0) return;
-    if (before.Maybe_More && !Unknown.First && (first != PressOff.Bound_R || last != Press_Off_Read_Last())) {
+    if (before.Maybe_More && !Unknown.First && (first != PressOff.Bound_R || last != Press_Off_Read_Last()))
         Unknown = {PressOff.Bound_R, std::min<i32>(Press_Off_Read_Last(), Mc.NbNeedles)}; // may have loops
-        Unknown_Selected = true;
-    }
     if (before.First == 0 || first > last)
         record({0, 0});
     else if (first != PressOff.Bound_R || last != Press_Off_Read_Last())
@@ -100,7 +95,6 @@ void follow_Fabric(T_CmdStruct& pass) {
     for (i32 s = 0; s < System.Nb; s++)
         for (T_Old* old : {&Old[0], &Old[1], &Unknown})
             take_Up(*old, pass.S[s].Sel_First, pass.S[s].Sel_Last);
-    if (Unknown_Selected && pass.Needle_R == 0) Unknown = {};
 
     // Passes that don't say where their fabric is: press-off, a run without a program, programs that first move guides.
     const bool silent = pass.Needle_R == -1 && pass.Needle_L == -1;

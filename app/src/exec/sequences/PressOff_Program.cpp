@@ -14,8 +14,8 @@ static i32 transfer_Code(bool front) {
     return front ? 21 : 23;
 }
 
-// Six passes: knit off the back bed, transfer, empty pass; the same for the front bed. cleared: afterwards the needles
-// count as empty.
+// Six passes: knit off the back bed, transfer, empty pass; the same for the front bed. cleared: from the last pass that
+// selects them the needles count as empty.
 static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) {
     const i32 sel = new_Sel(first, last);
     PassType pass;
@@ -24,7 +24,8 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
         begin_Pass(&pass, row++ % 2, 99, speed);
         pass.TakeDown = take_down;
         if (speed == SPEED_TRANSFER) SetDir(&pass, DIR_SELECTION, 1, 2 - row % 2, sel, 0);
-        SetDir(&pass, DIR_ROW, row, 2 - row % 2, first, last);
+        const bool empty = cleared && row >= 5;
+        SetDir(&pass, DIR_ROW, row, 2 - row % 2, empty ? 0 : first, empty ? 0 : last);
     };
     const auto knit_Off = [&](bool front) {
         begin(SPEED_INTERLOCK, SPEED_INTERLOCK);
@@ -59,7 +60,6 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
     carry_Over(false);
     end();
     begin(SPEED_EMPTY, TAKE_DOWN_SLOW);
-    if (cleared) SetDir(&pass, DIR_ROW, row, 2, 0, 0);
     end();
 }
 
