@@ -86,7 +86,7 @@ u16 ctrl_Const_TkDw_Up() {
     static T_SettingsPage page{MENU_UPPER_TAKE_DOWN, update_Variables_TkDw_Up};
     return page.run({
         line_Value(TXT_SLOW_SPEED, TkDw_Up.Speed.Value, 0, 100).changed([] {
-            TkDw_Up.Standard.Value = TkDw_Up.Speed.Value; // for a run without a program
+            TkDw_Up.Standard.Value = TkDw_Up.Speed.Value; // also for the run under way
         }),
         line_Value(TXT_SLOW_PULL_TIME, TkDw_Up.Slow_Time, 1, 300),
         line_Value(TXT_ROLLER_OPENING_IN_USE, TkDw_Up.Open_Pos_Eff, 0, TkDw_Up.Open_Pos).bounded(),
