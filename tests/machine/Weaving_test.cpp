@@ -1,5 +1,6 @@
 // Weaving guides in the passes that the machine generates itself.
 #include "machine/Machine_Fixture.h"
+#include "program/Guides.h"
 #include "program/Save.h"
 #include "program/Tracks.h"
 
@@ -22,6 +23,18 @@ TEST_F(Weaving, a_guide_comes_in_between_two_panels) {
     EXPECT_EQ("", sim_Trap_Yarn(3));
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(2, Work.Pieces_Done);
+}
+
+// The first panel counts the weaving guide that the second one has left beside it as its own. A batch that doesn't fit
+// the machine would be closed by the page of the guides' types.
+TEST_F(Weaving, a_batch_fits_the_machine_after_its_run) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("blanket");
+    Package.Panel[3].Counter = Package.Panel[3].Cycle = 0;
+    knit_Loaded(2);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_TRUE(Sample.Data[1].YG[3].Used);
+    EXPECT_EQ(1, YG_Type_Check());
 }
 
 // Also with jersey between the panels. Guides that a panel needs are beside the fabric afterwards.

@@ -189,6 +189,7 @@ static void keep_Weaving_Guides() {
             YG[guide].Mot.Release_Rows = 16;
             YG[guide].Mot.Release_Row = 0;
             program[guide].Used = 1;
+            program[guide].Req_Type = static_cast<u32>(YG[guide].Type);
         }
     }
 }
