@@ -1,5 +1,6 @@
 // Every settings page, each of its lines changed: what the page shows afterwards is what the machine reads at
 // its next start.
+#include "config/Sample.h"
 #include "exec/sequences/Sequences.h"
 #include "machine/SettingsPages.h"
 #include "program/Save.h"
@@ -353,6 +354,17 @@ TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
         EXPECT_EQ(program == std::string("jersey"), Sample.Centered) << program;
         get_Keycode = poll_Operator;
     }
+}
+
+// The power is cut after two articles were shifted: the next piece is knitted on the same needles.
+TEST_F(Machine, ShiftedArticlesKeepTheirNeedles) {
+    load("two_fronts");
+    open_Pages();
+    edit(run<hmi_Parametres>, 1);
+    EXPECT_EQ(Mc.NbNeedles, Sample.Offset_Center);
+    Sample.Offset_Center = 0;
+    ::read_Settings({"Sample"}, SAMPLE_SETTINGS);
+    EXPECT_EQ(Mc.NbNeedles, Sample.Offset_Center);
 }
 
 TEST_F(Machine, TheRackingCheckNeedsItsCalibration) {

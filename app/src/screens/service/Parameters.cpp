@@ -2,6 +2,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/SecuritySettings.h"
 #include "config/Machine.h"
+#include "config/Sample.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/knitting/Stitch.h"
@@ -41,6 +42,7 @@ static bool is_Fabric_Placed() {
 
 static i32 note_Unsaved() { // most of these settings are stored with the program
     Sample.Unsaved = 1;
+    write_Settings({"Sample"}, SAMPLE_SETTINGS); // the shift from the centre is only there
     return 0;
 }
 
