@@ -126,6 +126,25 @@ TEST_F(TwoBacks, knit_a_program_of_their_own) {
     EXPECT_EQ("", sim_Fabric());
 }
 
+// Pressed on while old fabric hangs between them.
+TEST_F(TwoBacks, are_pressed_off_with_the_old_fabric_between_them) {
+    may_Notice = "without yarn|believes"; // three ranges are recorded as one
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    close_DEZ_File(0);
+    load("two_backs");
+    PressOn.SampleBased = 1;
+    start(RUN_PRESSON);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ("179..238 249..368 379..438", sim_Fabric());
+    PressOff.SampleBased = 2;
+    start(RUN_PRESSOFF);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 200));
+    EXPECT_EQ("", sim_Fabric());
+}
+
 // Press-off by a generated program, which also transfers loops between the beds.
 TEST_F(PressOffRun, knits_a_program_of_its_own) {
     may_Notice = "without yarn";

@@ -88,18 +88,35 @@ static void lose_Loops(const T_Fabric& before) {
         record({first, last});
 }
 
+// Whether a pass selects needles between its two articles, too: a range that covers both can leave them out.
+static bool selects_Between(const T_CmdStruct& pass, const T_Fabric& work) {
+    for (const T_CmdSel& sel : pass.pCmdSel) {
+        if (sel.Sel < 0) continue;
+        const i32 first = std::max<i32>(work.Last + 1, sel.First_Mac),
+                  end = std::min<i32>(work.First + work.Offset, sel.Last_Mac + 1);
+        for (i32 n = first - sel.First_Mac; n < end - sel.First_Mac; n++)
+            if (pSelSet[sel.Sel].pData[n / 8] >> n % 8 & 1) return true;
+    }
+    return false;
+}
+
 void follow_Fabric(T_CmdStruct& pass) {
     pass.Fabric_Before = pass.Fabric_After = recorded();
     if (!Sel_All.Enable) return; // selectors switched off: no needle moves, the fabric stays as it is
     if (Work.Mode_Run == RUN_AUTOSTART_5 || McState.AutoStartEndPanel_Done) return; // guides go home
+    const T_Fabric work = fabric_Of(pass);
+    const bool gap = work.First > 0 && work.Offset && !selects_Between(pass, work);
     for (i32 s = 0; s < System.Nb; s++)
-        for (T_Old* old : {&Old[0], &Old[1], &Unknown})
-            take_Up(*old, pass.S[s].Sel_First, pass.S[s].Sel_Last);
+        for (T_Old* old : {&Old[0], &Old[1], &Unknown}) {
+            const i32 first = pass.S[s].Sel_First, last = pass.S[s].Sel_Last;
+            take_Up(*old, first, gap ? std::min(last, work.Last) : last);
+            if (gap) take_Up(*old, std::max(first, work.First + work.Offset), last);
+        }
 
     // Passes that don't say where their fabric is: press-off, a run without a program, programs that first move guides.
     const bool silent = pass.Needle_R == -1 && pass.Needle_L == -1;
     if (silent && (FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel)) return;
-    record(fabric_Of(pass));
+    record(work);
     if (!silent) keep_Old_Fabric();
     if (!brings_Yarn(pass)) lose_Loops(pass.Fabric_Before);
     PressOff.Maybe_More = Unknown.First != 0;
