@@ -31,6 +31,7 @@ TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
     std::filesystem::create_directories("/home/user/save/exe");
     const std::string script = "#!/bin/sh\nmount -o user=k,Password=secret,rw //a/b\npass the rest\n";
     write_File("/home/user/save/exe/mount_net", script);
+    write_File("/home/user/save/config/ins_net", "ifconfig eth0 up\n");
     load("jersey.dez");
     snprintf(Mc.McType, sizeof Mc.McType, "$(id)");
     Mc.SN = 123;
@@ -65,6 +66,7 @@ TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
     EXPECT_EQ(0u, copy.find(KEY + "CF_20"));
     EXPECT_TRUE(ends_with(copy.c_str(), ".tar.bz2"));
     EXPECT_EQ(harmless, member(copy, "kelvarn/tmp/mount_net"));
+    EXPECT_EQ("ifconfig eth0 up\n", member(copy, "save/config/ins_net"));
     EXPECT_EQ(read_File(WORK_DIR "rib.dez"), member(copy, "save/work/rib.dez"));
 
     keys_Typed = {'1', KEY_ICON_MAIN};

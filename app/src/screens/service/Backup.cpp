@@ -70,21 +70,25 @@ static void take_File(const std::string& path) {
         LOG_ERROR("Erreur : %s", path.c_str());
 }
 
-// Adds a script that mounts the network share, without its password: the archive leaves the company.
-static void take_NetScript(const std::string& path) {
+// Adds a script that mounts the network share, without its password: the archive leaves the company. False when it has
+// none.
+static bool take_NetScript(const std::string& path) {
     std::ifstream script(HOME + path);
-    if (!script) return;
+    if (!script) return false;
     const std::string target = SCRATCH + path.substr(path.rfind('/') + 1);
     std::ofstream copy(target);
     chmod(target.c_str(), 0755);
+    bool secret = false;
     for (std::string line; std::getline(script, line); copy << line << "\n")
         for (const char* word = stristr(line.c_str(), "pass"); word; word = stristr(word + 1, "pass")) {
             const char* end = word;
             while (std::isalpha(static_cast<u8>(*end))) end++;
             if (*end != '=') continue;
             line.resize(static_cast<size_t>(end + 1 - line.c_str()));
+            secret = true;
             break;
         }
+    return secret;
 }
 
 static i32 archive_Config(const std::string& archive) {
@@ -105,26 +109,30 @@ static i32 archive_Config(const std::string& archive) {
     return status;
 }
 
-// Adds a file or folder to the members of the archive. A folder that holds a network script is added file by file,
-// without the script: not every tar can exclude files.
-static void add_Member(std::vector<std::string>* tar, const std::string& path) {
-    bool holds_Script = false;
-    for (const std::string script : NET_SCRIPTS) {
-        if (path == script) return;
-        if (begins_with(script.c_str(), (path + "/").c_str())) holds_Script = true;
+// Adds a file or folder to the members of the archive. A folder that holds a secret file is added file by file, without
+// this one: not every tar can exclude files.
+static void add_Member(std::vector<std::string>* tar, const std::string& path,
+                       const std::vector<std::string>& secrets) {
+    bool holds_Secret = false;
+    for (const std::string& secret : secrets) {
+        if (path == secret) return;
+        if (begins_with(secret.c_str(), (path + "/").c_str())) holds_Secret = true;
     }
-    if (!holds_Script)
+    if (!holds_Secret)
         tar->push_back(path);
     else
-        for (const std::string& name : list_Files((HOME + path).c_str())) add_Member(tar, path + "/" + name);
+        for (const std::string& name : list_Files((HOME + path).c_str()))
+            add_Member(tar, path + "/" + name, secrets);
 }
 
-// Packs all files. Of the network scripts it has the copies without password, in "kelvarn/tmp".
+// Packs all files. Of network scripts with a password it has the copies without it, in "kelvarn/tmp".
 static i32 archive_All(const std::string& archive) {
     remove_DirContent(SCRATCH);
-    for (const char* script : NET_SCRIPTS) take_NetScript(script);
+    std::vector<std::string> secrets;
+    for (const char* script : NET_SCRIPTS)
+        if (take_NetScript(script)) secrets.push_back(script);
     std::vector<std::string> tar = {"tar", "-cjf", archive, "--"};
-    for (const char* folder : {"kelvarn", "save"}) add_Member(&tar, folder);
+    for (const char* folder : {"kelvarn", "save"}) add_Member(&tar, folder, secrets);
     const i32 status = run_Program(tar, HOME);
     remove_DirContent(SCRATCH);
     return status;
