@@ -320,16 +320,20 @@ TEST_F(Machine, ACoverIsOpenWhenItsSecurityChanges) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 60));
     stop_Row();
     sim_Panel("cover open");
-    for (const u8 on : {1, 0}) {
-        open_Pages();
-        Screen.Conf_Unlocked = 1;
-        edit(run<ctrl_Conf_Security>, 0);
-        get_Keycode = poll_Operator;
-        pause(1000);
-        EXPECT_EQ(on, McState.Sec_Cover);
-        EXPECT_EQ(on, get_Nb_Alarms_Display());
-        EXPECT_EQ(!on, McState.Sec_Clear);
+    for (const i32 others : {0, 1}) { // alarms that stay
+        if (others) sim_Panel("input CAR_FAULT 1");
+        for (const u8 on : {1, 0}) {
+            open_Pages();
+            Screen.Conf_Unlocked = 1;
+            edit(run<ctrl_Conf_Security>, 0);
+            get_Keycode = poll_Operator;
+            pause(1000);
+            EXPECT_EQ(on, McState.Sec_Cover);
+            EXPECT_EQ(on + others, get_Nb_Alarms_Display());
+            EXPECT_EQ(!on, McState.Sec_Clear);
+        }
     }
+    sim_Panel("input CAR_FAULT free");
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 600));
 }
