@@ -71,6 +71,7 @@ inline const struct {
     {"press-off", run<hmi_Const_PressOff>, read<init_Variables_PressOff>},
     {"press-on", run<hmi_Const_PressOn>, read<init_Variables_PressOn>, "4C"}, // C is not stored
     {"automatic start", run<hmi_Const_Autostart>, read<init_Variables_PressOn>},
+    {"yarning", run<hmi_Const_Autostart>, read<init_Variables_PressOn>, "", "solenoid_guides"},
     {"program files", run<ctrl_FileManage_Pref>, read<init_Variables_FileManage>},
     {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
     {"selectors", run<ctrl_Conf_Selectors>, read<init_Variables_Selector>},

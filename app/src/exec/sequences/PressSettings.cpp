@@ -69,10 +69,10 @@ static const T_Setting PRESSON[] = {
     {"LastNeedle", &PressOn.LastNeedle},
     {"FinishOnTrap", SET_BOOL, &PressOn.FinishOnTrap},
     {"Sinker", SET_BOOL, &PressOn.Sinker},
+    {"YG_Yarning_Length", &PressOn.YG_Yarning_Length},
 };
 static const T_Setting PRESSON_MOT[] = {
     // written on machines with guide motors only
-    {"YG_Yarning_Length", &PressOn.YG_Yarning_Length},
     {"Ask_Autostart_B4_Run", SET_BOOL, &PressOn.Ask_Autostart_B4_Run},
 };
 
