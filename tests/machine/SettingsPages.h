@@ -83,6 +83,8 @@ inline const struct {
     {"systems", run<ctrl_Conf_System>,
      read<init_Variables_SystCams, init_Variables_System, init_Variables_Brushes, init_Variables_Sinker>,
      "="},
+    {"sinkers", run<ctrl_Conf_System>, read<init_Variables_System, init_Variables_Sinker>, "",
+     "solenoid_guides"},
     {"upper take-down", run<ctrl_Conf_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"upper take-down in use", run<ctrl_Const_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B"}, // value 18 is not stored

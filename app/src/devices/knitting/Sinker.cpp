@@ -77,9 +77,8 @@ static bool declare(u16 component, i32 entry, const char* group, u8 pin) {
 }
 
 i32 update_Variables_Sinker() {
-    if (!YG_All.With_Motor) return 0;
     write_Settings({"Sinker", "Conf"}, SINKER_CONF, "Systems");
-    if (!Sinker.With) return 0;
+    if (!Sinker.With || !YG_All.With_Motor) return 0;
     bool restart = Sinker.Nb == 0; // switched on since the start: init_Variables_Sinker must fill the tables
     const bool single = is_Machine_uses_sinker_with_EV1(), watched = Sinker.Enable && Sinker.Control;
     const i32 column = has_Eight_Cams() || has_Ten_Cams() ? 1 : single ? 2 : 0;
