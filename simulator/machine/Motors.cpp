@@ -197,7 +197,8 @@ static i64 travel(u16 id, double way, i32 speed = 0) {
 
 i32 motor_Home(const Command& command, i32 then) {
     const u16 id = command.id();
-    // The racking motor finds its sensor in direction 0, every other motor in direction 1.
+    // The racking motor finds its sensor in direction 0, every other motor in direction 1. Trap units try the other
+    // direction when their selection motor was found first, which never happens here.
     if (command.byte(6) != (id == RACK_MOT ? 0 : 1)) {
         notice("%s is driven against its stop", get_Component_Name(id));
         return ERROR_MOVE;

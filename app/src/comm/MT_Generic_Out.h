@@ -1,8 +1,8 @@
 #pragma once
 // Message type 3: outputs and motors. Ramps are logical ones (0 to 13), sent as the board's own number that
 // the configuration download gave them (MotRamps). Homing direction: the one in which the init sensor lies, 0 for the
-// racking motor, 1 for all others. Move mode: 0 absolute, else relative. Sync: component of the second motor that moves
-// along. Calling rules: Messages.h.
+// racking motor, 1 for all others; trap units also try the other one. Move mode: 0 absolute, else relative. Sync:
+// component of the second motor that moves along. Calling rules: Messages.h.
 #include "Messages.h"
 
 // Function numbers, for code that looks through the commands that were sent.
