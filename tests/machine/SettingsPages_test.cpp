@@ -384,6 +384,23 @@ TEST_F(Machine, TheRackingCheckNeedsItsCalibration) {
     }
 }
 
+// The operator tries an offset, and stops the bed on its way there: the next piece is knitted with the old one.
+TEST_F(Machine, ARackingOffsetThatWasStoppedIsNotKept) {
+    open_Pages();
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+        sim_Panel("press STOP");
+        *value = 300;
+        return 1;
+    };
+    get_Keycode = press_Slowly;
+    keys_Pressed = {KEY_F1, KEY_OK, KEY_OK, KEY_OK};
+    ctrl_Const_Racking();
+    EXPECT_EQ(1, sim_Input(STOP_EM)); // it was tried
+    EXPECT_EQ(0, Racking.Offset);
+    init_Variables_Racking();
+    EXPECT_EQ(0, Racking.Offset);
+}
+
 // The number of rows before a stop is kept while the function is off. A speed above the motor's limit is refused.
 TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     open_Pages();

@@ -241,22 +241,26 @@ static bool is_Offset_Right() {
     return get_Str_Confirmation(text, TXT_IS_RACKING_CORRECT, ASK_CHOICE) == 1;
 }
 
-// Moves the bed after every value that the operator enters, until he confirms that the racking is right.
+// Moves the bed after every value that the operator enters, until he confirms that the racking is right. The old value
+// stays when the bed doesn't get there, or is stopped because the needles touch.
 static i32 edit_Offset() {
     i16& offset = Racking.Offset;
+    const i16 before = offset;
     const i32 limit = max_Steps();
     if (!component_exists(RACK_MOT))
         return get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
     if (!get_Confirmation(TXT_BED_WILL_MOVE, ASK_CHOICE)) return 0;
     if (!wait_Power()) return 0;
     if (!moves_Or_Confirm(rack_Aside())) return 0;
-    i32 changes = 0;
-    do {
-        changes += get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
+    bool right = false;
+    while (!right && McState.Run) {
+        get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
         if (!moves_Or_Confirm(rack_Aside())) break;
-    } while (!is_Offset_Right() && McState.Run);
+        right = is_Offset_Right();
+    }
+    if (!right) offset = before;
     moves_Or_Confirm(init_Rack(nullptr));
-    return changes;
+    return offset != before;
 }
 
 static i32 edit_Corrections() {
