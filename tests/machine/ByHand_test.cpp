@@ -1,6 +1,7 @@
 // A motor fails while the operator drives it from a service page.
 #include "carriage/Calibration.h"
 #include "carriage/CarriageRepos.h"
+#include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/BusLog.h"
 #include "devices/fabric/LoadUp.h"
@@ -121,6 +122,16 @@ TEST_F(MotorTests, both_load_up_motors_go_up_when_their_control_page_is_left) {
     EXPECT_EQ(0, press(hmi_Control_LoadUp_Mot, first, {KEY_F2, KEY_DOWN, KEY_ENTER}));
     EXPECT_EQ(LoadUp.Down_NbSteps, lowest);
     EXPECT_EQ(0, sim_Motor(second));
+}
+
+TEST_F(MotorTests, the_needle_bed_goes_no_further_than_it_can) {
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32 max) {
+        *value = max;
+        return 1;
+    };
+    const i32 end = press(hmi_Test_Mot_Racking, RACK_MOT, {KEY_F1});
+    EXPECT_GT(end, 0);
+    EXPECT_EQ(end, press(hmi_Test_Mot_Racking, RACK_MOT, {KEY_F2}));
 }
 
 // A foot that stayed down would run into the yarn guides, which the simulated machine would notice.

@@ -365,7 +365,10 @@ u16 hmi_Test_Mot_Racking() {
             status = set_Mot_EnableTorque_Static(RACK_MOT, torque);
         } else if (key <= KEY_F3) {
             i32 distance = 0;
-            if (!get_Int_Value_FromHMI(TXT_RACKING, &distance, -max_Steps(), max_Steps()) || !distance)
+            i16 place = 0; // by so many steps: no further than the bed can go from here
+            if (key == KEY_F2) get_Mot_Position_Static(RACK_MOT, &place);
+            if (!get_Int_Value_FromHMI(TXT_RACKING, &distance, -max_Steps() - place, max_Steps() - place) ||
+                !distance)
                 return;
             torque = true;
             status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
