@@ -384,6 +384,17 @@ TEST_F(Machine, TheRackingCheckNeedsItsCalibration) {
     }
 }
 
+// The comb's torque is limited by the width of the bed.
+TEST_F(Machine, AWiderBedLowersTheTorqueForGood) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    Comb.Torque.Value = Comb.Torque.Max;
+    update_Variables_Comb();
+    edit(run<ctrl_Conf_NeedleBed>, 1);
+    init_Variables_Comb();
+    EXPECT_LT(Comb.Torque.Value, Comb.Torque.Max);
+}
+
 // The operator tries an offset, and stops the bed on its way there: the next piece is knitted with the old one.
 TEST_F(Machine, ARackingOffsetThatWasStoppedIsNotKept) {
     open_Pages();
