@@ -119,15 +119,24 @@ TEST_F(Hmi, StitchesOfBothArticlesChangeTogether) {
         params[2].Number = c.other;
         params[1].Value = 300;
         params[2].Value = 0;
-        modify_MDP_MA(&params[1], 0);
+        modify_MDP_MA(&params[1]);
         EXPECT_EQ(c.value, params[2].Value) << c.changed;
     }
     Sample.Data[0].MultiArticle = 0;
     params[1].Number = 12;
     params[2].Number = 5012;
-    modify_MDP_MA(&params[1], 0);
+    modify_MDP_MA(&params[1]);
     EXPECT_EQ(0, params[2].Value);
     EXPECT_EQ(nullptr, get_pParam_from_Num(1, 12, 5)); // no such panel
+
+    // A batch: the stitch is changed for the back, and the two fronts come later.
+    Package.Batch = 1;
+    Package.Nb = 2;
+    Package.Panel[1].DefParams = Package.Panel[2].DefParams = map;
+    Sample.Data[2].MultiArticle = 1;
+    modify_MDP_MA(&params[1]);
+    EXPECT_EQ(300, params[2].Value);
+    Package.Panel[1].DefParams = Package.Panel[2].DefParams = nullptr;
     ModDefParams.Param = nullptr;
     ModDefParams.Nb = 0;
     Package.Panel[0].DefParams = nullptr;

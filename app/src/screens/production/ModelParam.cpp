@@ -89,7 +89,7 @@ static bool edit_Param(T_ModDefParam* param) {
     }
     if (get_MDP_Value_FromHMI(param) != 1) return false;
     note_Param_Change();
-    modify_MDP_MA(param, panel);
+    modify_MDP_MA(param);
     if (Racking.Racking_Machine_Correction && param->Type == MDP_RACKING) Modifiy_Racking_MDP(param);
     return true;
 }

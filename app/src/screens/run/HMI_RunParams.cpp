@@ -75,14 +75,19 @@ u16 change_Param_Dyn_Stitch_Modal(i32 reference) {
     if (!param) return KEY_NONE;
     const i16 before = param->Value;
     edit_Param(param);
-    if (param->Value != before) modify_MDP_MA(param, Package.Current);
+    if (param->Value != before) modify_MDP_MA(param);
     return KEY_NONE;
 }
 
-void modify_MDP_MA(T_ModDefParam* param, i32 panel) {
-    if (!is_Sample_MultiArticle(panel) || !param || param->Type != MDP_STITCH || param->Number < 0) return;
+void modify_MDP_MA(const T_ModDefParam* param) {
+    if (!param || param->Type != MDP_STITCH || param->Number < 0) return;
     const i32 partner = param->Number + (param->Number < SECOND_ARTICLE ? SECOND_ARTICLE : -SECOND_ARTICLE);
-    if (T_ModDefParam* other = get_pParam_from_Num(MDP_STITCH, partner, panel)) other->Value = param->Value;
+    for (i32 panel = Package.Batch; panel <= Package.Nb; panel++) {
+        if (!is_Sample_MultiArticle(panel)) continue;
+        T_ModDefParam* other = get_pParam_from_Num(MDP_STITCH, partner, panel);
+        if (other && get_pParam_from_Num(MDP_STITCH, param->Number, panel) == param)
+            other->Value = param->Value;
+    }
 }
 
 T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel) {

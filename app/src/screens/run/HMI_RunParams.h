@@ -9,7 +9,8 @@ u16 change_Param_Dyn_V_CAR_Modal();       // carriage speed of the pass
 u16 change_Param_Dyn_V_TKDWUP_Modal();    // take-down speed
 u16 change_Param_Dyn_MOTLOW_TORK_Modal(); // lower torque: take-down when fitted, else comb
 u16 change_Param_Dyn_Stitch_Modal(i32 reference);
-void modify_MDP_MA(T_ModDefParam* param, i32 panel);                 // the same stitch of the other article
+// Gives the other article the same stitch, in every panel that uses it.
+void modify_MDP_MA(const T_ModDefParam* param);
 T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel); // null = none
 
 // After a change: the machine's own defaults belong to its configuration, the rest to the program.
