@@ -285,6 +285,21 @@ class LoadUpByHand : public Machine {
     }
 };
 
+// The operator gives a run up because of a motor, and switches this motor off. Its foot stands down: the next run would
+// take it into the yarn guides.
+TEST_F(LoadUpByHand, a_foot_that_was_left_down_goes_up_although_it_is_switched_off) {
+    knit("stripes");
+    stop_Row(true);
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    work_Run_End(RUN_KNIT);
+    LoadUp.Mot[0].Enable = 0;
+    EXPECT_LT(0, sim_Motor(LOAD_UP_MOT_CMD_0));
+    knit_Loaded(1);
+    EXPECT_EQ(0, sim_Motor(LOAD_UP_MOT_CMD_0));
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // The motors return to where the row needs them, with the page still open or closed.
 TEST_F(LoadUpByHand, a_row_goes_on_as_it_was) {
     knit("stripes", 2);

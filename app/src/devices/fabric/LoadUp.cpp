@@ -226,12 +226,22 @@ static void show_Failure(i32 status, const T_LoadUpMot& motor) {
         disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
 }
 
+// The foot of a motor that is switched off may stand where a stopped run or a test has left it. The position doesn't
+// tell: after a power cut the boards count from 0.
+static bool is_Left_Down(const T_LoadUpMot& motor) {
+    const u16 home = &motor == LoadUp.Mot ? LOAD_UP_MOT_INIT_0 : LOAD_UP_MOT_INIT_1;
+    return motor.With && !motor.Enable && component_exists(motor.ID_Cmd) && component_exists(home) &&
+           get_In_Static(home) == 0;
+}
+
 i32 init_LoadUp_All() {
     if (!LoadUp.With_Motor) {
         if (const i32 status = set_Outputs(1); status != 0) return status;
         sleep_ms(500);
         return set_Outputs(0);
     }
+    for (const T_LoadUpMot& motor : LoadUp.Mot) // a failure may be the reason why it is switched off
+        if (is_Left_Down(motor)) init_Mot_Static(motor.ID_Cmd, 1, nullptr);
     for (const T_LoadUpMot& motor : LoadUp.Mot) {
         if (!is_Usable(motor)) continue;
         const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
@@ -250,7 +260,8 @@ static bool is_Up(const T_LoadUpMot& motor) { // after its initialisation, or wh
 i32 raise_Feet() {
     if (!LoadUp.With_Motor) return set_Outputs(0);
     for (const T_LoadUpMot& motor : LoadUp.Mot)
-        if (is_Usable(motor) && !is_Up(motor)) return ctrl_Power() == 1 ? init_LoadUp_All() : -1;
+        if (is_Usable(motor) ? !is_Up(motor) : is_Left_Down(motor))
+            return ctrl_Power() == 1 ? init_LoadUp_All() : -1;
     return 0;
 }
 
