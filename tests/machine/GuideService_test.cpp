@@ -28,6 +28,7 @@ TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
     for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Mot.Offset_R = YG[i].Mot.Offset_L = 0;
     update_Variables_YarnGuides();
     EXPECT_EQ(KEY_ESC, hmi_Calibrate_YarnGuides());
+    EXPECT_EQ(0, Config.Modified) << "a power cut would lose what was measured";
     for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 5);
     knit("jersey");
     EXPECT_TRUE(wait(is_Idle, 600));

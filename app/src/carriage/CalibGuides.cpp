@@ -13,6 +13,7 @@
 #include "comm/DelayedActions.h"
 #include "comm/MT_Generic_Event.h"
 #include "config/Components.h"
+#include "config/ConfigFile.h"
 #include "config/Settings.h"
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
@@ -291,7 +292,9 @@ static i32 measure_Ends(i32* line) {
     }
     correct_Ends();
     step(TXT_SAVING_GUIDE_POSITIONS, update_Variables_YarnGuides);
-    return set_Measured_Scales();
+    status = set_Measured_Scales();
+    if (status == 0) update_ConfigFile(); // the power may fail while the guides are initialised
+    return status;
 }
 
 static i32 ygs_needles_adjustement() {
