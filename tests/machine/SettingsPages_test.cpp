@@ -395,6 +395,23 @@ TEST_F(Machine, AWiderBedLowersTheTorqueForGood) {
     EXPECT_LT(Comb.Torque.Value, Comb.Torque.Max);
 }
 
+// The configured opening of the rollers is mistyped and mended, with a restart between: the one in use is as before.
+TEST_F(Machine, AMistypedOpeningDoesNotLowerTheOneInUse) {
+    open_Pages();
+    static i32 typed;
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+        *value = typed;
+        return 1;
+    };
+    for (const i32 opening : {2, 25}) {
+        typed = opening;
+        Screen.Conf_Unlocked = 1;
+        edit(run<ctrl_Conf_TkDw_Up>, 3);
+        init_Variables_TkDw_Up();
+        EXPECT_EQ(opening, get_TkDw_Up_Opening());
+    }
+}
+
 // The operator tries an offset, and stops the bed on its way there: the next piece is knitted with the old one.
 TEST_F(Machine, ARackingOffsetThatWasStoppedIsNotKept) {
     open_Pages();

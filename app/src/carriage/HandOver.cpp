@@ -74,7 +74,7 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& pass, i32 buffer) {
     if (pass.TkDw_Open) {
         if (TkDw_Up.Speed_State == -1) return nullptr;
         T_CmdEntry* pCmd = cmd_TkDw_Up_Speed(buffer, 0, 0, ANSWER_WANTED);
-        after(pCmd, cmd_Move(buffer, TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100,
+        after(pCmd, cmd_Move(buffer, TKDW_UP_MOT, static_cast<i16>(-get_TkDw_Up_Opening()), 100,
                              TKDW_UP_MOT_RAMP, 1, 0));
         TkDw_Up.Speed_State = -1;
         return pCmd;

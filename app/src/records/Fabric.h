@@ -44,7 +44,7 @@ struct T_TkDw_Up {
     i32 Fast_Time = 5, Slow_Time = 60; // seconds of a pull
     T_ModDefParam Fast, Speed;         // speeds of a pull, at AUTO and after a stop
     T_ModDefParam Standard; // of passes without a program's own: Speed, or from the run page (M, C)
-    i16 Open_Pos = 25, Open_Pos_Eff = 25; // opening: configured, used
+    i16 Open_Pos = 25, Open_Pos_Eff = 25; // opening: configured, wanted in use (get_TkDw_Up_Opening)
     u8 Button_With = 0;
     i16 Manual_Speed = 20;
     T_ModDefParam PressOff;            // speed (M, C)

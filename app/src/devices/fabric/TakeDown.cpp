@@ -25,7 +25,7 @@ static const T_Setting UP_CONF[] = {
 static const T_Setting UP_CONST[] = {
     {"Vel_Slow", &TkDw_Up.Speed.Value, 2},
     {"Slow_Time", &TkDw_Up.Slow_Time, 60},
-    {"Open_Pos", &TkDw_Up.Open_Pos_Eff}, // as configured, or less
+    {"Open_Pos", &TkDw_Up.Open_Pos_Eff},
     {"Manual_Speed", &TkDw_Up.Manual_Speed, 20},
 };
 
@@ -36,15 +36,14 @@ i32 init_Variables_TkDw_Up() {
     init_TkDw_Up_Sec();
     read_Settings({"TkDw_Up", "Conf"}, UP_CONF);
     TkDw_Up.Open_Pos_Eff = TkDw_Up.Open_Pos;
-    const i32 status = read_Settings({"TkDw_Up", "Const"}, UP_CONST);
-    TkDw_Up.Open_Pos_Eff = std::min(TkDw_Up.Open_Pos, TkDw_Up.Open_Pos_Eff);
-    return status;
+    return read_Settings({"TkDw_Up", "Const"}, UP_CONST);
 }
+
+i16 get_TkDw_Up_Opening() { return std::min(TkDw_Up.Open_Pos, TkDw_Up.Open_Pos_Eff); }
 
 static i32 update_Variables_TkDw_Up() {
     static constexpr T_IO_Component BUTTONS[] = {{TKDW_UP_BUTTON_CLOSE, "IN", 30, 0},
                                                  {TKDW_UP_BUTTON_OPEN, "IN", 31, 0}};
-    TkDw_Up.Open_Pos_Eff = std::min(TkDw_Up.Open_Pos, TkDw_Up.Open_Pos_Eff);
     write_Settings({"TkDw_Up", "Conf"}, UP_CONF, "Carriage");
     write_Settings({"TkDw_Up", "Const"}, UP_CONST, "Carriage");
     return TkDw_Up.Button_With && insert_Components(TKDW_UP_MOT, BUTTONS) ? -1 : 0;
@@ -84,12 +83,14 @@ u16 ctrl_Conf_TkDw_Up(u8* restart) {
 
 u16 ctrl_Const_TkDw_Up() {
     static T_SettingsPage page{MENU_UPPER_TAKE_DOWN, update_Variables_TkDw_Up};
+    const T_LineValue opening = {get_TkDw_Up_Opening,
+                                 [](i32 value) { TkDw_Up.Open_Pos_Eff = static_cast<i16>(value); }};
     return page.run({
         line_Value(TXT_SLOW_SPEED, TkDw_Up.Speed.Value, 0, 100).changed([] {
             TkDw_Up.Standard.Value = TkDw_Up.Speed.Value; // also for the run under way
         }),
         line_Value(TXT_SLOW_PULL_TIME, TkDw_Up.Slow_Time, 1, 300),
-        line_Value(TXT_ROLLER_OPENING_IN_USE, TkDw_Up.Open_Pos_Eff, 0, TkDw_Up.Open_Pos).bounded(),
+        line_Value(TXT_ROLLER_OPENING_IN_USE, opening, 0, TkDw_Up.Open_Pos).bounded(),
         line_Value(TXT_TAKE_DOWN_MANUAL_SPEED, TkDw_Up.Manual_Speed, 0, 100).shown(TkDw_Up.Button_With),
     });
 }
