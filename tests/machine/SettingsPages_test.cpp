@@ -412,21 +412,50 @@ TEST_F(Machine, AMistypedOpeningDoesNotLowerTheOneInUse) {
     }
 }
 
-// The operator tries an offset, and stops the bed on its way there: the next piece is knitted with the old one.
-TEST_F(Machine, ARackingOffsetThatWasStoppedIsNotKept) {
+// The operator tries offsets: the last one is kept when he has seen that it is right.
+TEST_F(Machine, ARackingOffsetIsKeptOnceItIsRight) {
     open_Pages();
+    may_Notice = "RACK_MOT is driven against its stop";
+    get_Keycode = press_Slowly;
+    static std::deque<i32> typed;
+    static bool stops;
     get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
-        sim_Panel("press STOP");
-        *value = 300;
+        if (typed.empty()) return 0;
+        if (stops) sim_Panel("press STOP");
+        *value = typed.front();
+        typed.pop_front();
         return 1;
     };
-    get_Keycode = press_Slowly;
-    keys_Pressed = {KEY_F1, KEY_OK, KEY_OK, KEY_OK};
-    ctrl_Const_Racking();
-    EXPECT_EQ(1, sim_Input(STOP_EM)); // it was tried
-    EXPECT_EQ(0, Racking.Offset);
-    init_Variables_Racking();
-    EXPECT_EQ(0, Racking.Offset);
+    const i16 out_Of_Reach = static_cast<i16>(-Racking.Pos_Max * Racking.Mot_Steps / Racking.Mot_Mm);
+    const struct {
+        const char* Name;
+        i16 Before;
+        std::deque<i32> Typed;
+        std::deque<u16> Answers; // the bed may move; is the racking right? or an alarm
+        bool Stops;
+        i16 Kept;
+    } CASES[] = {
+        {"the second is right", 0, {200, 300}, {KEY_OK, KEY_ESC, KEY_OK}, false, 300},
+        {"none is right", 7, {300}, {KEY_OK, KEY_ESC}, false, 7},
+        {"it is out of reach", 7, {out_Of_Reach}, {KEY_OK, KEY_OK}, false, 7},
+        {"the old one is out of reach", out_Of_Reach, {300}, {KEY_OK, KEY_OK, KEY_OK}, false, 300},
+        {"the bed is stopped", 7, {300}, {KEY_OK, KEY_OK, KEY_OK}, true, 7},
+    };
+    for (const auto& c : CASES) {
+        Racking.Offset = c.Before;
+        const T_Setting stored[] = {{"Offset", &Racking.Offset}};
+        write_Settings({"Racking", "Const"}, stored);
+        typed = c.Typed;
+        stops = c.Stops;
+        keys_Pressed = c.Answers;
+        keys_Pressed.push_front(KEY_F1);
+        ctrl_Const_Racking();
+        EXPECT_TRUE(typed.empty()) << c.Name;
+        EXPECT_TRUE(keys_Pressed.empty()) << c.Name;
+        EXPECT_EQ(c.Kept, Racking.Offset) << c.Name;
+        init_Variables_Racking();
+        EXPECT_EQ(c.Kept, Racking.Offset) << c.Name << ", after the next start";
+    }
 }
 
 // The number of rows before a stop is kept while the function is off. A speed above the motor's limit is refused.

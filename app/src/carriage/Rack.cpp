@@ -241,26 +241,26 @@ static bool is_Offset_Right() {
     return get_Str_Confirmation(text, TXT_IS_RACKING_CORRECT, ASK_CHOICE) == 1;
 }
 
-// Moves the bed after every value that the operator enters, until he confirms that the racking is right. The old value
-// stays when the bed doesn't get there, or is stopped because the needles touch.
+// Moves the bed after every value that the operator enters, until he confirms that the racking is right. The old offset
+// stays when he enters none, and when the bed doesn't get there.
 static i32 edit_Offset() {
-    i16& offset = Racking.Offset;
-    const i16 before = offset;
     const i32 limit = max_Steps();
     if (!component_exists(RACK_MOT))
-        return get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
+        return get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &Racking.Offset, -limit, limit);
     if (!get_Confirmation(TXT_BED_WILL_MOVE, ASK_CHOICE)) return 0;
     if (!wait_Power()) return 0;
-    if (!moves_Or_Confirm(rack_Aside())) return 0;
+    moves_Or_Confirm(rack_Aside()); // an old offset that the bed cannot reach can be corrected, too
+    const i16 before = Racking.Offset;
+    i32 offset = before;
     bool right = false;
-    while (!right && McState.Run) {
-        get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
+    while (!right && get_Int_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit)) {
+        Racking.Offset = static_cast<i16>(offset);
         if (!moves_Or_Confirm(rack_Aside())) break;
         right = is_Offset_Right();
     }
-    if (!right) offset = before;
+    if (!right) Racking.Offset = before;
     moves_Or_Confirm(init_Rack(nullptr));
-    return offset != before;
+    return Racking.Offset != before;
 }
 
 static i32 edit_Corrections() {
