@@ -124,14 +124,20 @@ TEST_F(MotorTests, both_load_up_motors_go_up_when_their_control_page_is_left) {
     EXPECT_EQ(0, sim_Motor(second));
 }
 
+// The simulated machine notices when the bed is driven against its stop.
 TEST_F(MotorTests, the_needle_bed_goes_no_further_than_it_can) {
-    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32 max) {
-        *value = max;
+    static bool back;
+    get_Int_Value_FromHMI = [](i32, i32* value, i32 min, i32 max) {
+        *value = back ? min : max;
         return 1;
     };
+    Racking.Offset = 40;
     const i32 end = press(hmi_Test_Mot_Racking, RACK_MOT, {KEY_F1});
     EXPECT_GT(end, 0);
     EXPECT_EQ(end, press(hmi_Test_Mot_Racking, RACK_MOT, {KEY_F2}));
+    back = true;
+    EXPECT_EQ(-end, press(hmi_Test_Mot_Racking, RACK_MOT, {KEY_F2}));
+    EXPECT_EQ(40, press(hmi_Test_Mot_Racking, RACK_MOT, {KEY_F3, KEY_NONE, KEY_ESC}));
 }
 
 // A foot that stayed down would run into the yarn guides, which the simulated machine would notice.

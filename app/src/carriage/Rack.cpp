@@ -364,11 +364,12 @@ u16 hmi_Test_Mot_Racking() {
             torque = !torque;
             status = set_Mot_EnableTorque_Static(RACK_MOT, torque);
         } else if (key <= KEY_F3) {
-            i32 distance = 0;
-            i16 place = 0; // by so many steps: no further than the bed can go from here
+            // F2 goes on from where the bed stands, F3 as far to either side of racking 100.
+            const i32 limit = key == KEY_F3 ? max_Steps() - std::abs(Racking.Offset) : max_Steps();
+            i16 place = 0;
             if (key == KEY_F2) get_Mot_Position_Static(RACK_MOT, &place);
-            if (!get_Int_Value_FromHMI(TXT_RACKING, &distance, -max_Steps() - place, max_Steps() - place) ||
-                !distance)
+            i32 distance = 0;
+            if (!get_Int_Value_FromHMI(TXT_RACKING, &distance, -limit - place, limit - place) || !distance)
                 return;
             torque = true;
             status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
