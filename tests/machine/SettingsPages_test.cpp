@@ -384,31 +384,35 @@ TEST_F(Machine, TheRackingCheckNeedsItsCalibration) {
     }
 }
 
-// The comb's torque is limited by the width of the bed.
-TEST_F(Machine, AWiderBedLowersTheTorqueForGood) {
-    open_Pages();
-    Screen.Conf_Unlocked = 1;
-    Comb.Torque.Value = Comb.Torque.Max;
-    update_Variables_Comb();
-    edit(run<ctrl_Conf_NeedleBed>, 1);
-    init_Variables_Comb();
-    EXPECT_LT(Comb.Torque.Value, Comb.Torque.Max);
-}
-
-// The configured opening of the rollers is mistyped and mended, with a restart between: the one in use is as before.
-TEST_F(Machine, AMistypedOpeningDoesNotLowerTheOneInUse) {
+// A mistyped value limits another setting, with a restart before it is mended: the other one is as before.
+TEST_F(Machine, AMistypedLimitLowersNothingForGood) {
     open_Pages();
     static i32 typed;
     get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
-        *value = typed;
+        std::swap(*value, typed); // the next time it types the old value
         return 1;
     };
-    for (const i32 opening : {2, 25}) {
-        typed = opening;
-        Screen.Conf_Unlocked = 1;
-        edit(run<ctrl_Conf_TkDw_Up>, 3);
-        init_Variables_TkDw_Up();
-        EXPECT_EQ(opening, get_TkDw_Up_Opening());
+    const struct {
+        u16 (*Page)();
+        size_t Line;
+        i32 Wrong;
+        void (*Read)();
+        i32 (*Limited)();
+    } CASES[] = {
+        {run<ctrl_Conf_TkDw_Up>, 3, 2, read<init_Variables_TkDw_Up>,
+         []() -> i32 { return get_TkDw_Up_Opening(); }},
+        {run<ctrl_Conf_NeedleBed>, 1, 1350, read<init_Variables_NeedleBed, init_Variables_Comb>,
+         []() -> i32 { return Comb.Torque.Value; }},
+    };
+    for (const auto& c : CASES) {
+        const i32 before = c.Limited();
+        typed = c.Wrong;
+        for (const bool mended : {false, true}) {
+            Screen.Conf_Unlocked = 1;
+            edit(c.Page, c.Line);
+            c.Read();
+            EXPECT_EQ(mended, c.Limited() == before) << c.Wrong;
+        }
     }
 }
 

@@ -4,6 +4,7 @@
 #include "records/Fabric.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
+#include <algorithm>
 
 namespace {
 constexpr i32 GAUGE_DEFAULT = 12, NEEDLES_DEFAULT = 616;
@@ -87,8 +88,11 @@ i32 update_Variables_NeedleBed() {
     write_Settings({"NeedleBed", "Const"}, CHECK);
     write_Range("CAR_Front", !Racking.Front);
     write_Range("CAR_Back", Racking.Front);
-
-    Comb.Torque.Max = static_cast<i16>(400000 / Mc.NbNeedles);
-    if (Comb.Torque.Value > Comb.Torque.Max) Comb.Torque.Value = static_cast<i16>(Comb.Torque.Max / 2);
+    limit_Comb_Torque(Comb.Torque, 2);
     return 0;
+}
+
+void limit_Comb_Torque(T_ModDefParam& torque, i32 part) {
+    torque.Max = static_cast<i16>(std::min(100 * COMB_TORQUE_MAX / std::max(Mc.NbNeedles, 1), 32767));
+    if (torque.Value > torque.Max) torque.Value = static_cast<i16>(torque.Max / part);
 }

@@ -1,6 +1,7 @@
 // The comb's settings and their pages, and which programs suit it.
 #include "devices/fabric/Comb.h"
 #include "config/Components.h"
+#include "config/NeedleBed.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
 #include "program/Save.h"
@@ -8,7 +9,6 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Work.h"
-#include <algorithm>
 #include <cstring>
 
 static const T_Setting COMB_CONF[] = {
@@ -29,11 +29,10 @@ static const T_Setting COMB_CONST[] = {
     {"KeepOnNeedleBed", SET_BOOL, &Comb.KeepOnNeedleBed, 1},
 };
 
-// The highest value draws a piece as wide as the bed with full torque.
 static void init_Torque(T_ModDefParam& torque, i32 part) {
     std::strcpy(torque.Code, "H");
     torque.Type = MDP_COMB;
-    torque.Max = static_cast<i16>(std::min(100 * COMB_TORQUE_MAX / std::max(Mc.NbNeedles, 1), 32767));
+    limit_Comb_Torque(torque, part);
     torque.Value = static_cast<i16>(torque.Max / part);
 }
 
@@ -49,6 +48,8 @@ i32 init_Variables_Comb() {
     const T_Setting init[] = {{"Tork_Init", &Comb.Tork_Min}};
     read_Settings({"Comb", "Const"}, init);
     const i32 status = read_Settings({"Comb", "Const"}, COMB_CONST);
+    limit_Comb_Torque(Comb.Torque, 2);
+    limit_Comb_Torque(Comb_Pos_2.Torque, 5);
     Comb.Enable = Comb.With;
     return status;
 }

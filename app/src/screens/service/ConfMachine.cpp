@@ -9,7 +9,6 @@
 #include "config/Settings.h"
 #include "config/Statistics.h"
 #include "config/Systems.h"
-#include "devices/fabric/Comb.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/Brushes.h"
@@ -48,9 +47,7 @@ u16 ctrl_Conf_Machine(u8*) {
 static i32 write_NeedleBed() {
     const T_Setting bed[] = {{"Gauge", &Mc.Gauge}, {"NbNeedles", &Mc.NbNeedles}};
     write_Settings({"Machine", "Conf"}, bed);
-    const i32 status = update_Variables_NeedleBed();
-    if (Comb.With) update_Variables_Comb(); // a wider bed may have lowered its torque
-    return status;
+    return update_Variables_NeedleBed();
 }
 
 u16 ctrl_Conf_NeedleBed(u8* restart) {
