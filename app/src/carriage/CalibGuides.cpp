@@ -293,7 +293,7 @@ static i32 measure_Ends(i32* line) {
     correct_Ends();
     step(TXT_SAVING_GUIDE_POSITIONS, update_Variables_YarnGuides);
     status = set_Measured_Scales();
-    if (status == 0) update_ConfigFile(); // the power may fail while the guides are initialised
+    update_ConfigFile(); // the power may fail while the guides are initialised
     return status;
 }
 
