@@ -16,7 +16,7 @@ u8 check_HD_TkDn_value(T_ModDefParam* param,
                        i16 value); // 1 = the operator may give this speed to the parameter
 
 u16 get_TkDw_Up_Speed(i16 Value);    // of the motor
-i16 get_TkDw_Up_Opening();           // of the rollers, in passes that open them
+i16 get_TkDw_Up_Opening();           // of the rollers in passes that open them: as wanted, within the largest
 i32 update_TkDw_Up_State(i32 Value); // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
 T_CmdEntry* cmd_TkDw_Up_Speed(i32 buffer, u8 Dir, u16 Speed, u8 Function = 0, u16 Pos = POS_NOW);
 T_CmdEntry* cmd_TkDw_Low_Torque(i32 buffer, i32 Percent, u8 Function = 0);
