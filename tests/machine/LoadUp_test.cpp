@@ -1,4 +1,5 @@
 // The load-up presses on the fabric, keeps clear of the yarn guides, and stops the machine when the fabric piles up.
+#include "carriage/Calibration.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/hmi_Manual.h"
 #include "machine/Machine_Fixture.h"
@@ -287,17 +288,41 @@ class LoadUpByHand : public Machine {
 
 // The operator gives a run up because of a motor, and switches this motor off. Its foot stands down: the next run would
 // take it into the yarn guides.
-TEST_F(LoadUpByHand, a_foot_that_was_left_down_goes_up_although_it_is_switched_off) {
-    knit("stripes");
-    stop_Row(true);
-    ctrl_Run_Stop();
-    ASSERT_TRUE(wait(is_Idle, 60));
-    work_Run_End(RUN_KNIT);
-    LoadUp.Mot[0].Enable = 0;
-    EXPECT_LT(0, sim_Motor(LOAD_UP_MOT_CMD_0));
+class LoadUpLeftDown : public LoadUpByHand {
+  protected:
+    void SetUp() override {
+        LoadUpByHand::SetUp();
+        knit("stripes");
+        stop_Row(true);
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        work_Run_End(RUN_KNIT);
+        LoadUp.Mot[0].Enable = 0;
+        ASSERT_LT(0, sim_Motor(LOAD_UP_MOT_CMD_0));
+    }
+};
+TEST_F(LoadUpLeftDown, goes_up_before_the_next_run_although_its_motor_is_switched_off) {
     knit_Loaded(1);
     EXPECT_EQ(0, sim_Motor(LOAD_UP_MOT_CMD_0));
     EXPECT_TRUE(wait(is_Idle, 600));
+}
+TEST_F(LoadUpLeftDown, lets_the_carriage_move_only_when_the_operator_agrees_if_its_motor_fails) {
+    may_Notice = "LOAD_UP_MOT_CMD_0 "; // is still down when the operator lets the carriage go
+    sim_Panel("fail LOAD_UP_MOT_CMD_0 128 9");
+    static std::string question;
+    get_Keycode = []() -> u16 {
+        const u16 key = poll_Operator();
+        if (key == KEY_NONE || !Screen.Alarm.Text[0] || !question.empty()) return key;
+        question = Screen.Alarm.Text;
+        return KEY_ESC;
+    };
+    EXPECT_NE(0, ctrl_Init_Carriage());
+    EXPECT_NE(std::string::npos, question.find(LoadUp.Mot[0].Name)) << question;
+    EXPECT_EQ(0, sim_Input(CAR_INIT));
+    get_Keycode = poll_Operator;
+    sim_Panel("operator on");
+    EXPECT_EQ(0, ctrl_Init_Carriage());
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
 // The motors return to where the row needs them, with the page still open or closed.

@@ -8,6 +8,7 @@
 #include "comm/Component_Static.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/fabric/LoadUp.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
@@ -81,7 +82,7 @@ i32 ctrl_Init_Carriage() {
     const i32 level = get_In_Checked(CAR_INIT);
     if (level != 0) {
         note_Parked();
-        return level < 0 ? level : 0;
+        return level < 0 ? level : raise_Feet(); // the run that follows needs them up
     }
     end_init();
     clear_Menu();

@@ -79,6 +79,7 @@ static i32 find_Carriage() {
     i32 status = show_Timeout(get_In_Static(CAR_INIT), boards_of(CAR_INIT));
     end_init();
     if (status == 1) return 0;
+    if (status == 0) status = raise_Feet();
     if (status < 0) return status;
     drain_Keys();
     status = ctrl_Car_Reposition();

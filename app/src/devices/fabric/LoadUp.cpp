@@ -226,12 +226,10 @@ static void show_Failure(i32 status, const T_LoadUpMot& motor) {
         disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
 }
 
-// The foot of a motor that is switched off may stand where a stopped run or a test has left it. The position doesn't
-// tell: after a power cut the boards count from 0.
-static bool is_Left_Down(const T_LoadUpMot& motor) {
-    const u16 home = &motor == LoadUp.Mot ? LOAD_UP_MOT_INIT_0 : LOAD_UP_MOT_INIT_1;
-    return motor.With && !motor.Enable && component_exists(motor.ID_Cmd) && component_exists(home) &&
-           get_In_Static(home) == 0;
+static i32 init_Motor(const T_LoadUpMot& motor) {
+    const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
+    if (status != 0) show_Failure(status, motor);
+    return status;
 }
 
 i32 init_LoadUp_All() {
@@ -240,28 +238,32 @@ i32 init_LoadUp_All() {
         sleep_ms(500);
         return set_Outputs(0);
     }
-    for (const T_LoadUpMot& motor : LoadUp.Mot) // a failure may be the reason why it is switched off
-        if (is_Left_Down(motor)) init_Mot_Static(motor.ID_Cmd, 1, nullptr);
     for (const T_LoadUpMot& motor : LoadUp.Mot) {
         if (!is_Usable(motor)) continue;
-        const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
-        if (status == 0) continue;
-        show_Failure(status, motor);
-        return status;
+        if (const i32 status = init_Motor(motor); status != 0) return status;
     }
     return 0;
 }
 
 static bool is_Up(const T_LoadUpMot& motor) { // after its initialisation, or where a row raises it
+    // The board of a motor that is switched off may count from anywhere: nothing has initialised the motor.
+    if (!motor.Enable)
+        return get_In_Static(&motor == LoadUp.Mot ? LOAD_UP_MOT_INIT_0 : LOAD_UP_MOT_INIT_1) == 1;
     i16 place = 0;
     return get_Mot_Position_Static(motor.ID_Cmd, &place) == 0 &&
            (place == 0 || place == bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset));
 }
 i32 raise_Feet() {
     if (!LoadUp.With_Motor) return set_Outputs(0);
-    for (const T_LoadUpMot& motor : LoadUp.Mot)
-        if (is_Usable(motor) ? !is_Up(motor) : is_Left_Down(motor))
-            return ctrl_Power() == 1 ? init_LoadUp_All() : -1;
+    for (const T_LoadUpMot& motor : LoadUp.Mot) {
+        if (!motor.With || !component_exists(motor.ID_Cmd) || is_Up(motor)) continue;
+        if (ctrl_Power() != 1) return -1;
+        const i32 status = init_Motor(motor);
+        if (status == 0) continue;
+        // A motor that is switched off may be broken. The operator sees whether its foot is in the way.
+        if (motor.Enable || !get_UserConfirmationChoice(TXT_CONTINUE)) return status;
+        clear_Alarm();
+    }
     return 0;
 }
 

@@ -13,8 +13,8 @@ bool is_Left(const T_LoadUpMot& motor);   // the operator knows it as the left o
 bool is_Usable(const T_LoadUpMot& motor); // fitted and switched on, its component declared
 i32 get_LoadUp_Foot();                    // needles that the load-up's foot needs free beside a guide
 i32 init_LoadUp_All();                    // 0, or a status whose alarm is on the screen
-// The same for feet that a stopped run or a test has left down: the carriage would run them into the yarn guides. Main
-// thread, before the carriage moves outside runs.
+// Raises feet that a stopped run or a test has left down, also those of motors that are switched off: the carriage would
+// run them into the yarn guides. Result as above. Main thread, before the carriage moves outside runs.
 i32 raise_Feet();
 
 // ---- In a pass; calculation thread
