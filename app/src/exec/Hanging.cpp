@@ -88,16 +88,21 @@ static void lose_Loops(const T_Fabric& before) {
         record({first, last});
 }
 
-// Whether a pass selects needles between its two articles, too: a range that covers both can leave them out.
-static bool selects_Between(const T_CmdStruct& pass, const T_Fabric& work) {
+// The needles between the two articles of a pass, when it selects none of them: one selection can cover both articles
+// and leave these out. Otherwise an empty range behind the bed.
+static T_Old left_Out(const T_CmdStruct& pass, const T_Fabric& work) {
+    const T_Old none = {Mc.NbNeedles + 1, Mc.NbNeedles},
+                between = {work.Last + 1, work.First + work.Offset - 1};
+    if (work.First <= 0 || between.First > between.Last) return none;
     for (const T_CmdSel& sel : pass.pCmdSel) {
         if (sel.Sel < 0) continue;
-        const i32 first = std::max<i32>(work.Last + 1, sel.First_Mac),
-                  end = std::min<i32>(work.First + work.Offset, sel.Last_Mac + 1);
-        for (i32 n = first - sel.First_Mac; n < end - sel.First_Mac; n++)
-            if (pSelSet[sel.Sel].pData[n / 8] >> n % 8 & 1) return true;
+        const i32 last = std::min<i32>(between.Last, sel.Last_Mac);
+        for (i32 n = std::max<i32>(between.First, sel.First_Mac); n <= last; n++) {
+            const i32 bit = n - sel.First_Mac;
+            if (pSelSet[sel.Sel].pData[bit / 8] >> bit % 8 & 1) return none;
+        }
     }
-    return false;
+    return between;
 }
 
 void follow_Fabric(T_CmdStruct& pass) {
@@ -105,12 +110,12 @@ void follow_Fabric(T_CmdStruct& pass) {
     if (!Sel_All.Enable) return; // selectors switched off: no needle moves, the fabric stays as it is
     if (Work.Mode_Run == RUN_AUTOSTART_5 || McState.AutoStartEndPanel_Done) return; // guides go home
     const T_Fabric work = fabric_Of(pass);
-    const bool gap = work.First > 0 && work.Offset && !selects_Between(pass, work);
+    const T_Old free = left_Out(pass, work);
     for (i32 s = 0; s < System.Nb; s++)
         for (T_Old* old : {&Old[0], &Old[1], &Unknown}) {
             const i32 first = pass.S[s].Sel_First, last = pass.S[s].Sel_Last;
-            take_Up(*old, first, gap ? std::min(last, work.Last) : last);
-            if (gap) take_Up(*old, std::max(first, work.First + work.Offset), last);
+            take_Up(*old, first, std::min(last, free.First - 1));
+            take_Up(*old, std::max(first, free.Last + 1), last);
         }
 
     // Passes that don't say where their fabric is: press-off, a run without a program, programs that first move guides.
