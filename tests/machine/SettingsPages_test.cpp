@@ -1,9 +1,9 @@
 // Every settings page, each of its lines changed: what the page shows afterwards is what the machine reads at
 // its next start.
-#include "config/Sample.h"
 #include "exec/sequences/Sequences.h"
 #include "machine/SettingsPages.h"
 #include "program/Save.h"
+#include "screens/production/LastWork.h"
 
 using namespace pages;
 
@@ -360,14 +360,14 @@ TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
     }
 }
 
-// The power is cut after two articles were shifted: the next piece is knitted on the same needles.
-TEST_F(Machine, ShiftedArticlesKeepTheirNeedles) {
+TEST_F(Machine, ShiftedArticlesKeepTheirNeedlesWhenThePowerIsCut) {
     load("two_fronts");
     open_Pages();
     edit(run<hmi_Parametres>, 1);
     EXPECT_EQ(Mc.NbNeedles, Sample.Offset_Center);
-    Sample.Offset_Center = 0;
-    ::read_Settings({"Sample"}, SAMPLE_SETTINGS);
+    close_DEZ_File(0);
+    write_File(CRASH_MARKER, ""); // exists while the application runs
+    init_Variables_Knit();
     EXPECT_EQ(Mc.NbNeedles, Sample.Offset_Center);
 }
 

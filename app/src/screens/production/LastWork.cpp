@@ -104,7 +104,8 @@ i32 open_LastWork() {
 i32 init_Variables_Knit() {
     reset_Work();
     remove_Halves();
-    // The application has crashed, perhaps because of this program.
+    read_Settings({"Sample"}, SAMPLE_SETTINGS);
+    // The power has failed, or the application has crashed, perhaps because of this program.
     if (ctrl_FilePresence(CRASH_MARKER) == 1) {
         read_Settings({"Sample"}, NAME);
         // Without a name the one noted earlier stays: that program was not loaded again yet.
@@ -119,7 +120,6 @@ i32 init_Variables_Knit() {
     read_Settings({"Sample"}, NAME);
     read_Settings({"Sample"}, SAMPLE_COUNTERS);
     Work.Pieces_ToDo = std::clamp<i32>(Work.Pieces_ToDo, 0, PIECES_MAX);
-    read_Settings({"Sample"}, SAMPLE_SETTINGS);
     Sample.Current = 0;
     Package.Nb = 0;
     Package.Batch = 0;

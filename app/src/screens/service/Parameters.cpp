@@ -42,7 +42,6 @@ static bool is_Fabric_Placed() {
 
 static i32 note_Unsaved() { // most of these settings are stored with the program
     Sample.Unsaved = 1;
-    write_Settings({"Sample"}, SAMPLE_SETTINGS); // the shift from the centre is only there
     return 0;
 }
 
@@ -53,6 +52,8 @@ u16 hmi_Parametres(u8* restart) {
         if (update_Variables_Security() == -1) *restart = 1;
         update_Variables_Stitch();
     };
+    // Of the settings of the program, only this one is not stored in its file.
+    const auto store_Shift = [] { write_Settings({"Sample"}, SAMPLE_SETTINGS); };
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
         return line_Label(comment_Text(TXT_CUT_ZONE) + " (N°" + std::to_string(zone) + ") " +
                           std::to_string(start) + " " + std::to_string(length))
@@ -70,7 +71,7 @@ u16 hmi_Parametres(u8* restart) {
     const u16 key = page.run({
         line_YesNo(TXT_PROGRAM_CENTRED, Sample.Centered).locked(is_Fabric_Placed),
         (Sample.Centered && articles
-             ? line_Value(TXT_SHIFT_FROM_CENTRE, Sample.Offset_Center, -needles, needles)
+             ? line_Value(TXT_SHIFT_FROM_CENTRE, Sample.Offset_Center, -needles, needles).changed(store_Shift)
              : line_Value(TXT_PROGRAM_POSITION, Sample.Offset, 0, needles).shown(!Sample.Centered))
             .locked(is_Fabric_Placed),
         line_Value(TXT_STITCH_CORRECTION_ALL, Stitch.Offset_Stitch_Global, -99, 99),
