@@ -29,7 +29,8 @@ TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
     use_SmallTar();
     insert_Key();
     std::filesystem::create_directories("/home/user/save/exe");
-    const std::string script = "#!/bin/sh\nmount -o user=k,Password=secret,rw //a/b\npass the rest\n";
+    const std::string script =
+        "#!/bin/sh\nmount -o user=k,Password=secret,rw //a/b\npass the rest\nNET_PASS_2=x";
     write_File("/home/user/save/exe/mount_net", script);
     write_File("/home/user/save/config/ins_net", "ifconfig eth0 up\n");
     load("jersey.dez");
@@ -42,7 +43,7 @@ TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
     EXPECT_TRUE(ends_with(archive.c_str(), ".tar.gz"));
     EXPECT_EQ(read_File(CONFIG_FILE), member(archive, "config.txt"));
     EXPECT_EQ(read_File(WORK_DIR "jersey.pms"), member(archive, "jersey.pms"));
-    const std::string harmless = "#!/bin/sh\nmount -o user=k,Password=\npass the rest\n";
+    const std::string harmless = "#!/bin/sh\nmount -o user=k,Password=\npass the rest\nNET_PASS_2=";
     EXPECT_EQ(harmless, member(archive, "mount_net"));
     EXPECT_EQ(script, read_File("/home/user/save/exe/mount_net"));
     EXPECT_FALSE(member(archive, "meminfo").empty());
@@ -71,6 +72,20 @@ TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
 
     keys_Typed = {'1', KEY_ICON_MAIN};
     EXPECT_EQ(KEY_ICON_MAIN, hmi_Save_Load_Config(0));
+}
+
+// The copy without the password cannot be written: the operator is told, and there is no archive on the key, with or
+// without the password.
+TEST_F(Screens, ABackupWithoutRoomForANetworkScriptFails) {
+    insert_Key();
+    std::filesystem::create_directories("/home/user/save/exe");
+    write_File("/home/user/save/exe/mount_net", "password=secret\n" + std::string(2000000, '#'));
+    for (const u16 kind : {'1', '2'}) {
+        const FullDisk full(1000000);
+        back_Up(kind, {KEY_OK, KEY_NONE});
+        EXPECT_EQ(1u, keys_Typed.size()) << "the operator was not asked to confirm";
+        EXPECT_TRUE(list_Files(KEY.c_str()).empty());
+    }
 }
 
 // The operator is told, and no incomplete archive is left on the key.

@@ -22,9 +22,11 @@
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
 #include "screens/service/Service.h"
+#include <algorithm>
 #include <cctype>
 #include <ctime>
 #include <fstream>
+#include <sstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -70,25 +72,31 @@ static void take_File(const std::string& path) {
         LOG_ERROR("Erreur : %s", path.c_str());
 }
 
-// Adds a script that mounts the network share, without its password: the archive leaves the company. False when it has
-// none.
-static bool take_NetScript(const std::string& path) {
-    std::ifstream script(HOME + path);
-    if (!script) return false;
-    const std::string target = SCRATCH + path.substr(path.rfind('/') + 1);
-    std::ofstream copy(target);
-    chmod(target.c_str(), 0755);
-    bool secret = false;
-    for (std::string line; std::getline(script, line); copy << line << "\n")
-        for (const char* word = stristr(line.c_str(), "pass"); word; word = stristr(word + 1, "pass")) {
-            const char* end = word;
-            while (std::isalpha(static_cast<u8>(*end))) end++;
-            if (*end != '=') continue;
-            line.resize(static_cast<size_t>(end + 1 - line.c_str()));
-            secret = true;
-            break;
-        }
-    return secret;
+// The archive leaves the company: everything behind "password=" or the like is taken out, to the end of the line.
+static std::string without_Passwords(std::string script) {
+    size_t at = 0;
+    while (const char* word = stristr(script.c_str() + at, "pass")) {
+        at = static_cast<size_t>(word - script.c_str());
+        while (std::isalnum(static_cast<u8>(script[at])) || script[at] == '_') at++;
+        if (script[at] == '=') script.erase(at + 1, script.find('\n', at) - at - 1);
+    }
+    return script;
+}
+
+// Puts copies of the network scripts that hold a password, without it, into the folder that is packed, and lists these
+// scripts in `secrets`. 0, or less when a copy cannot be written.
+static i32 take_Secrets(std::vector<std::string>* secrets) {
+    i32 status = 0;
+    for (const std::string path : NET_SCRIPTS) {
+        std::ostringstream script;
+        script << std::ifstream(HOME + path).rdbuf();
+        const std::string copy = without_Passwords(script.str());
+        if (copy == script.str()) continue;
+        secrets->push_back(path);
+        status |= replace_File((SCRATCH + path.substr(path.rfind('/') + 1)).c_str(),
+                               reinterpret_cast<const u8*>(copy.data()), static_cast<i32>(copy.size()), 0755);
+    }
+    return status;
 }
 
 static i32 archive_Config(const std::string& archive) {
@@ -96,7 +104,10 @@ static i32 archive_Config(const std::string& archive) {
     remove_DirContent(SCRATCH);
     if (Racking.Racking_Machine_Correction) Save_Racking_MDP();
     for (const char* file : FILES) take_File(file);
-    for (const char* script : NET_SCRIPTS) take_NetScript(script);
+    std::vector<std::string> secrets;
+    i32 status = take_Secrets(&secrets);
+    for (const std::string script : NET_SCRIPTS)
+        if (std::count(secrets.begin(), secrets.end(), script) == 0) take_File(HOME + script);
     if (Sample.Name[0]) take_File(WORK_DIR + std::string(Sample.Name));
     char statistics[60];
     snprintf(statistics, sizeof statistics, HOME "%s-%05u.txt", Mc.McType, Mc.SN);
@@ -104,7 +115,7 @@ static i32 archive_Config(const std::string& archive) {
 
     std::vector<std::string> tar = {"tar", "-chzf", archive, "--"};
     for (const std::string& name : list_Files(SCRATCH)) tar.push_back(name);
-    const i32 status = run_Program(tar, SCRATCH);
+    if (!status) status = run_Program(tar, SCRATCH);
     remove_DirContent(SCRATCH);
     return status;
 }
@@ -125,15 +136,14 @@ static void add_Member(std::vector<std::string>* tar, const std::string& path,
             add_Member(tar, path + "/" + name, secrets);
 }
 
-// Packs all files. Of network scripts with a password it has the copies without it, in "kelvarn/tmp".
+// Packs all files. Of network scripts that hold a password it has the copies without it, in "kelvarn/tmp".
 static i32 archive_All(const std::string& archive) {
     remove_DirContent(SCRATCH);
     std::vector<std::string> secrets;
-    for (const char* script : NET_SCRIPTS)
-        if (take_NetScript(script)) secrets.push_back(script);
+    i32 status = take_Secrets(&secrets);
     std::vector<std::string> tar = {"tar", "-cjf", archive, "--"};
     for (const char* folder : {"kelvarn", "save"}) add_Member(&tar, folder, secrets);
-    const i32 status = run_Program(tar, HOME);
+    if (!status) status = run_Program(tar, HOME);
     remove_DirContent(SCRATCH);
     return status;
 }
