@@ -70,6 +70,13 @@ TEST(Settings, sinkers_are_declared_when_they_are_switched_on) {
     for (const auto& [component, place] : places) EXPECT_EQ(place, place_of(component)) << component;
     Sinker.Nb = 4;
     EXPECT_EQ(0, update_Variables_Sinker());
+
+    // Machines with solenoid guides declare none, but need the restart as well.
+    YG_All.With_Motor = 0;
+    Sinker.Nb = 0;
+    EXPECT_EQ(-1, update_Variables_Sinker());
+    init_Variables_Sinker();
+    EXPECT_EQ(0, update_Variables_Sinker());
 }
 
 // Comb and lower take-down use the same connections of the board.

@@ -78,11 +78,12 @@ static bool declare(u16 component, i32 entry, const char* group, u8 pin) {
 
 i32 update_Variables_Sinker() {
     write_Settings({"Sinker", "Conf"}, SINKER_CONF, "Systems");
-    if (!Sinker.With || !YG_All.With_Motor) return 0;
+    if (!Sinker.With) return 0;
     bool restart = Sinker.Nb == 0; // switched on since the start: init_Variables_Sinker must fill the tables
     const bool single = is_Machine_uses_sinker_with_EV1(), watched = Sinker.Enable && Sinker.Control;
     const i32 column = has_Eight_Cams() || has_Ten_Cams() ? 1 : single ? 2 : 0;
-    for (i32 system = 0; system < System.Nb; system++) {
+    // PINS holds for machines with guide motors.
+    for (i32 system = 0; YG_All.With_Motor && system < System.Nb; system++) {
         const i32 front = 2 * system, back = front + 1;
         restart |= declare(UNITS[front].RL, front, "OUT", PINS[front].Output_RL[column]);
         if (!single) {
