@@ -136,6 +136,14 @@ TEST_F(Hmi, StitchesOfBothArticlesChangeTogether) {
     Sample.Data[2].MultiArticle = 1;
     modify_MDP_MA(&params[1]);
     EXPECT_EQ(300, params[2].Value);
+    // The fronts have a stitch 12 of their own.
+    u16 own[] = {0, 2, 65535};
+    params[0].Type = 1;
+    params[0].Number = 12;
+    Package.Panel[2].DefParams = own;
+    params[1].Value = 400;
+    modify_MDP_MA(&params[1]);
+    EXPECT_EQ(300, params[2].Value);
     Package.Panel[1].DefParams = Package.Panel[2].DefParams = nullptr;
     ModDefParams.Param = nullptr;
     ModDefParams.Nb = 0;

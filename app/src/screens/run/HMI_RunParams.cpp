@@ -82,7 +82,7 @@ u16 change_Param_Dyn_Stitch_Modal(i32 reference) {
 void modify_MDP_MA(const T_ModDefParam* param) {
     if (!param || param->Type != MDP_STITCH || param->Number < 0) return;
     const i32 partner = param->Number + (param->Number < SECOND_ARTICLE ? SECOND_ARTICLE : -SECOND_ARTICLE);
-    for (i32 panel = Package.Batch; panel <= Package.Nb; panel++) {
+    for (i32 panel = Package.Batch; panel <= Package.Nb; panel++) { // from 1; only 0 without a batch
         if (!is_Sample_MultiArticle(panel)) continue;
         T_ModDefParam* other = get_pParam_from_Num(MDP_STITCH, partner, panel);
         if (other && get_pParam_from_Num(MDP_STITCH, param->Number, panel) == param)
