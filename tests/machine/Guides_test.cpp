@@ -117,6 +117,15 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"older_weaving", "stripes"}, T_SampleRun{"popup_guides", "popup"},
                     T_SampleRun{"popup_guides", "stripes"}));
 
+// A trial run without yarn: the operator has agreed that the program's guides stay where they are.
+TEST_F(GuideRuns, a_program_runs_with_all_guides_out_of_service) {
+    may_Notice = "stitches without yarn|lost their loops";
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Enabled = 0;
+    knit("jersey");
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The last needles are cut out, so guides stop earlier. A cam guide stays beside the guide that it carries.
 using CutNeedles = Samples;
 TEST_P(CutNeedles, move_cam_guides_too) {

@@ -147,8 +147,14 @@ void give_Up_Guides() {
     State.Process = YG_MOT_READY;
 }
 
+static bool has_Guides() { // false when all are out of service: no state to save or restore
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (is_Guide_Fitted(i)) return true;
+    return false;
+}
+
 bool are_Guides_Ready() {
-    if (!YG_All.With_Motor || !YG_All.Enable) return true;
+    if (!YG_All.With_Motor || !YG_All.Enable || !has_Guides()) return true;
     if (State.Process == YG_MOT_SAVED) {
         cancel_Delay(State.idxDelayedAction);
         restore_YarnGuides_Mot_State();
