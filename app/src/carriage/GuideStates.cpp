@@ -41,9 +41,8 @@ template <class Build> static void begin(i32 step, Build build) {
         i32 nb = 0;
         for (i32 i = 1; i <= YG_All.Nb; i++)
             if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED) nb += build(buffer, chain, i);
-        if (!nb) return;
         State.NbWait = nb;
-        State.Process = step;
+        State.Process = nb ? step : YG_MOT_READY; // without a guide in service there is nothing to wait for
     });
 }
 static void set_Handler(T_CmdEntry* command, T_CmdHandler handler) {
@@ -147,18 +146,12 @@ void give_Up_Guides() {
     State.Process = YG_MOT_READY;
 }
 
-static bool has_Guides() { // false when all are out of service: no state to save or restore
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (is_Guide_Fitted(i)) return true;
-    return false;
-}
-
 bool are_Guides_Ready() {
-    if (!YG_All.With_Motor || !YG_All.Enable || !has_Guides()) return true;
+    if (!YG_All.With_Motor || !YG_All.Enable) return true;
     if (State.Process == YG_MOT_SAVED) {
         cancel_Delay(State.idxDelayedAction);
         restore_YarnGuides_Mot_State();
-        return false;
+        return State.Process == YG_MOT_READY;
     }
     if (State.Process != YG_MOT_READY) return false;
     cancel_Delay(State.idxDelayedAction);
