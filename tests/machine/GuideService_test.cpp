@@ -101,6 +101,48 @@ TEST_F(GuideService, the_ends_are_found_by_hand_and_by_keys) {
     EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
 }
 
+struct T_Track {
+    const char *Machine, *Program, *Left;
+};
+static void PrintTo(const T_Track& test, std::ostream* out) { *out << test.Machine << test.Left; }
+
+// After a piece: its guide stands beside the fabric, and the left guide of the track goes to the right end of the bed.
+using GuideService_Track = OnMachine<T_Track, GuideService>;
+TEST_P(GuideService_Track, the_other_guide_makes_way_for_an_adjustment) {
+    may_Notice = "moves without its cam guide"; // the adjusted one
+    const i32 left = get_YG_Index(GetParam().Left);
+    knit(GetParam().Program);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    ASSERT_LT(100, pos_Needle(pos_actcnt_YG(3)));
+    Screen.GoRoot = 0;
+    get_Keycode = press_Slowly;
+    keys_Pressed = {KEY_F1, KEY_ESC, KEY_ESC};
+    EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(left));
+    EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
+    get_Keycode = poll_Operator;
+    knit_Loaded(1);
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+INSTANTIATE_TEST_SUITE_P(, GuideService_Track,
+                         testing::Values(T_Track{"", "jersey", "3L"},
+                                         T_Track{"weaving_guides", "woven", "3L"},
+                                         T_Track{"weaving_guides", "woven", "C3L"}));
+
+TEST_F(GuideService, the_other_guide_makes_way_on_the_test_page) {
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+        *value = 100;
+        return 1;
+    };
+    Screen.GoRoot = 0;
+    get_Keycode = press_Slowly;
+    keys_Pressed = {'B', KEY_F1}; // guide 3L
+    hmi_Test_Mot_YarnGuides();
+    EXPECT_EQ(needle_Pos(100), sim_Motor(YG[11].Mot.ID_St));
+    EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
+}
+
 // With right and left end exchanged by mistake the guide would run the wrong way.
 TEST_F(GuideService, exchanged_ends_are_refused) {
     ASSERT_EQ(0, init_YarnGuides_All(4));

@@ -27,6 +27,9 @@ struct T_GuideWork {
 // Phases all motors (before that they cannot turn) and homes them; then each guide goes to its `place`. 0, or -1 when
 // one failed.
 i32 phase_Guides(const std::function<i32(i32 guide)>& place);
+// Before a guide is moved along the bed by hand: the other guide of its track, which may stand beside the fabric, goes
+// to its trap. 0, or a failure that is shown.
+i32 clear_Track(i32 guide);
 void note_Guide_States(); // sets YG_All.Mot_Init_Flags: what the next initialisation must do depends on them
 
 // ---- Scale of a motor: its board calculates steps = (count + Offset) * Num / (4 * 2^Den) from carriage counts

@@ -237,6 +237,7 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
         return -1;
     }
     if (ctrl_Power() != 1) return -1;
+    if (clear_Track(guide) != 0) return -1;
     bool exchanged; // the ends are the wrong way round: the old ones are kept
     {
         const T_RawSteps raw;
@@ -284,6 +285,7 @@ static i32 move_to_Needle(i32 guide, u8 relative, u16 velocity) {
     i32 needles = 0;
     if (!get_Int_Value_FromHMI(TXT_NEEDLE, &needles, low - from, high - from)) return 0;
     clear_Comment();
+    if (clear_Track(guide) != 0) return confirm_Alarm(), 0;
     return move_Mot_Static_2(YG[guide].Mot.ID_St,
                              relative ? static_cast<i16>(needles * Cnt.Per_Needle) : needle_Pos(needles),
                              static_cast<i16>(velocity), YG_MOT_RAMP, relative, guide);

@@ -229,6 +229,21 @@ static T_CmdEntry* go_Back(i32 buffer, i32 guide, i16 place) {
     return move.Fetch;
 }
 
+i32 clear_Track(i32 guide) {
+    i32 other = YG[guide].SameTrack;
+    if (is_YG_type_cam(YG[other].Type)) other = YG[other].Linked;
+    if (!other || !is_Guide_Fitted(other) || YG[other].Mot.State != YG_MOT_INITIALISED) return 0;
+    i16 place = 0;
+    if (const i32 status = get_Mot_Position_Static(YG[other].Mot.ID_St, &place); status != 0)
+        return show_Guide_Status(status, YG[other].Mot.ID_St);
+    T_GuideWork work;
+    T_GuideOutcome outcome;
+    for (i32 i : {other, YG[other].Linked}) outcome.Target[i] = YG[i].Mot.Pos;
+    exchange_Guides(outcome, [&](i32 buffer) { return go_Back(buffer, other, place); });
+    yg_init_mvt_process_answer(outcome);
+    return outcome.Done[other] ? 0 : -1;
+}
+
 // The next guide of a side whose motor is in that state, 0 = none.
 static i32 next_Guide(const T_GuideOutcome& outcome, u8 right, u32 state) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
