@@ -102,7 +102,7 @@ static T_Lines motors() {
         {MENU_YARN_PICKERS, run<hmi_Test_Mot_YarnPick>, YarnPick.Enable != 0},
         {MENU_UPPER_TAKE_DOWN, run<hmi_Test_Mot_TkDw_Up>},
         {MENU_COMB, run<hmi_Test_Mot_Comb>, Comb.With && component_exists(COMB_MOT_H1)},
-        {MENU_YARN_GUIDE, run<hmi_Test_Mot_YarnGuides>, YG_All.With_Motor != 0},
+        {MENU_YARN_GUIDE, run_Moving<hmi_Test_Mot_YarnGuides>, YG_All.With_Motor != 0},
         {MENU_LOWER_TAKE_DOWN, run<hmi_Test_Mot_TkDw_Low>, TkDw_Low.With && component_exists(TKDW_LOW_MOT)},
         {MENU_LOAD_UP, run<hmi_Test_Mot_LoadUp>, has_LoadUpMotors()},
         {MENU_TRAP_MOTORS, run<hmi_Test_Mot_YarnTrap>, has_TrapMotors()}};

@@ -18,6 +18,7 @@
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -305,6 +306,7 @@ static i32 test_Phasing(i32 guide) {
 u16 hmi_Test_Mot_YarnGuides() {
     static i32 Choice;
     cat_Prompt(MENU_YARN_GUIDE);
+    cancel_Panel_Saved();
     if (!has_Power()) return KEY_ESC;
     u16 velocity = YG_All.Mot.Vel_Init;
     const auto fill = [] {

@@ -16,6 +16,7 @@
 #include "program/Save.h"
 #include "records/McState.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include <cstdio>
 #include <cstdlib>
@@ -143,6 +144,11 @@ static u16 ctrl_Const_YarnGuides_Out_Offsets() {
 }
 
 static i32 adjust_Guide(i32 guide) {
+    // A panel saved at a power failure needs the guides where they are.
+    if (Work.SavedPanel_State) {
+        if (get_Msg_Confirmation(TXT_GIVE_UP_PIECE, TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE) != 1) return 0;
+        cancel_Panel_Saved();
+    }
     if (ctrl_Adjust_Offsets_YG_Mot(guide) == 0) {
         YG[guide].Mot.State = YG_MOT_INITIALISED;
     } else {
