@@ -810,17 +810,10 @@ TEST_F(Supply, a_full_disk_loses_no_saved_panel) {
         EXPECT_EQ(1, get_SavedPanel_State());
     }
     for (const char* page :
-         {"4-2-4-1", "4-2-4-6", "4-3-5", "4-3-7"}) { // these move the needle bed or the guides
+         {"4-2-4-1", "4-2-4-6", "4-3-5", "4-3-7", "5-2-6-3"}) { // these move the needle bed or the guides
         EXPECT_EQ(KEY_ESC, run_MenuPath(page, nullptr));
         EXPECT_EQ(1, get_SavedPanel_State()) << page;
     }
-    get_Keycode = press_Slowly;
-    for (const u16 key : {u16{'3'}, u16{KEY_F1}}) { // the ends of guide 3R, which knits
-        keys_Pressed = {key};
-        run_MenuPath("5-2-6-3", nullptr);
-    }
-    get_Keycode = poll_Operator;
-    EXPECT_EQ(1, get_SavedPanel_State());
     operator_Key = KEY_OK;
     Work.Pieces_ToDo = 1;
     start(RUN_KNIT);

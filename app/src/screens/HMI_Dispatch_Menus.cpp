@@ -161,7 +161,8 @@ static T_Lines guide_Constants() {
     const bool motors = YG_All.With_Motor, weaving = is_Machine_With_Weaving_YG();
     return {{MENU_GENERAL, run<ctrl_Const_YarnGuides_General>},
             {MENU_ANTICIPATIONS, run<ctrl_Const_YarnGuides_Anticipations>, !motors},
-            {MENU_OFFSETS, run<ctrl_Const_YarnGuides_Offsets>},
+            {MENU_OFFSETS,
+             motors ? run_Moving<ctrl_Const_YarnGuides_Offsets> : run<ctrl_Const_YarnGuides_Offsets>},
             {MENU_TYPES, run<ctrl_Const_YarnGuides_Type>},
             {MENU_YARN_FEEDERS, nullptr, YF_All.With != 0},
             {MENU_WEAVING_OFFSETS, run<ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding>, motors && weaving},

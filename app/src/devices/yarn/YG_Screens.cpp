@@ -144,11 +144,7 @@ static u16 ctrl_Const_YarnGuides_Out_Offsets() {
 }
 
 static i32 adjust_Guide(i32 guide) {
-    // A panel saved at a power failure needs the guides where they are.
-    if (Work.SavedPanel_State) {
-        if (get_Msg_Confirmation(TXT_GIVE_UP_PIECE, TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE) != 1) return 0;
-        cancel_Panel_Saved();
-    }
+    cancel_Panel_Saved();
     if (ctrl_Adjust_Offsets_YG_Mot(guide) == 0) {
         YG[guide].Mot.State = YG_MOT_INITIALISED;
     } else {
