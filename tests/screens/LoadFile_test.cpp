@@ -225,6 +225,19 @@ TEST_F(LoadFile, ClearsTheWorkFolder) {
     EXPECT_FALSE(FileExists(WORK_DIR ".prod"));
 }
 
+// As when the power fails before the batch is stored again: here that cannot succeed.
+TEST_F(LoadFile, ClearingTheWorkFolderNeverRemovesTheLoadedBatch) {
+    Package.Batch = 1;
+    snprintf(Sample.Name, sizeof Sample.Name, "coat.bma");
+    snprintf(Sample.Data[0].Name, sizeof Sample.Data[0].Name, ".PACK/common");
+    write_File(WORK_DIR "coat.bma", "x");
+    write_File(WORK_DIR "skirt.bma", "x");
+    keys_Typed = {KEY_OK, KEY_NONE, KEY_NONE, KEY_NONE, KEY_NONE, KEY_OK};
+    ctrl_Clear_AllDEZ();
+    EXPECT_TRUE(FileExists(WORK_DIR "coat.bma"));
+    EXPECT_FALSE(FileExists(WORK_DIR "skirt.bma"));
+}
+
 TEST(Listing, OrderAndFilter) {
     remove_DirContent(WORK_DIR);
     snprintf(FileSorting.CurrentDir, sizeof FileSorting.CurrentDir, "%s", WORK_DIR);

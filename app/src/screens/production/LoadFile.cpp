@@ -226,7 +226,8 @@ void ctrl_Clear_Production() {
     });
 }
 
-// Removes every file, showing its name, until a key is pressed.
+// Removes every file, showing its name, until a key is pressed. What is loaded stays: a run reads its program for every
+// piece, and the next start opens it, also when the power fails in the middle.
 static void clear_WorkDir() {
     clear_Menu();
     const T_ZonePos& pos = Screen.Menu.Pos[Screen.Menu.Lines / 2];
@@ -239,7 +240,7 @@ static void clear_WorkDir() {
         const std::lock_guard lock(mutex_Display);
         SGR_PutStr(pos.X, pos.Y, text, 1);
     }
-    const std::string loaded = Sample.Data[0].Name + std::string(".pms"); // a run reads it for every piece
+    const std::string program = Sample.Data[0].Name + std::string(".pms"), loaded = Sample.Name;
     for_each_Entry(WORK_DIR, [&](const char* entry) {
         if (get_Keycode() != KEY_NONE || !McState.Run) return false;
         char name[TEXT_SIZE];
@@ -251,7 +252,7 @@ static void clear_WorkDir() {
             SGR_Fill(x, pos.Y, pos.X_End, pos.Y_End, 0);
             SGR_PutStr(x, pos.Y, name, 1);
         }
-        if (entry != loaded) remove((std::string(WORK_DIR) + entry).c_str());
+        if (entry != program && entry != loaded) remove((std::string(WORK_DIR) + entry).c_str());
         return true;
     });
     ctrl_Clear_BatchDir(0);
