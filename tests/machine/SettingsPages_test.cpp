@@ -384,6 +384,30 @@ TEST_F(Machine, TheRackingCheckNeedsItsCalibration) {
     }
 }
 
+TEST_F(Machine, AMistypedBedOfTwelveNeedlesLeavesTheTorqueAlone) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    const i32 torque = Comb.Torque.Value;
+    get_Int_Value_FromHMI = [](i32, i32* needles, i32, i32) {
+        *needles = 12;
+        return 1;
+    };
+    edit(run<ctrl_Conf_NeedleBed>, 1);
+    EXPECT_EQ(12, Mc.NbNeedles);
+    EXPECT_EQ(torque, Comb.Torque.Value);
+}
+
+// Else the next piece would be knitted beside its needles.
+TEST_F(Machine, AnotherSelectionOffsetNeedsTheCounterAdjustedAgain) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    ASSERT_TRUE(Cnt.Adjusted);
+    edit(run<ctrl_Conf_Selectors>, 1); // a time
+    EXPECT_TRUE(Cnt.Adjusted);
+    edit(run<ctrl_Conf_Selectors>, Cnt.ID_Cnt == SEL_COUNT_F ? 3 : 4);
+    EXPECT_FALSE(Cnt.Adjusted);
+}
+
 // A mistyped value limits another setting, with a restart before it is mended: the other one is as before.
 TEST_F(Machine, AMistypedLimitLowersNothingForGood) {
     open_Pages();

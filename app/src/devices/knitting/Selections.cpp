@@ -128,20 +128,29 @@ static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
         .shown(Selector[selector].Mask != 0);
 }
 
+// The carriage counter was adjusted with the offset of the selection counter that it follows.
+static T_PageLine line_Offset(i32 comment, i32& offset, u16 counter) {
+    const auto set = [&offset, counter](i32 needles) {
+        offset = needles;
+        if (Cnt.ID_Cnt == counter) Cnt.Adjusted = 0;
+    };
+    return line_Value(comment, {[&offset] { return offset; }, set}, -Sel_All.SelCnt_Dist, Sel_All.SelCnt_Dist)
+        .any_answer();
+}
+
 u16 ctrl_Conf_Selectors(u8* restart) {
     static T_SettingsPage page{MENU_SELECTORS,
                                write_All<update_Variables_Selectors, update_Variables_NeedleBed>,
                                CONFIGURATION, is_Machine_Running};
     page.Restart = restart;
-    const i32 distance = Sel_All.SelCnt_Dist;
     std::vector<T_PageLine> lines = {
         line_Value(TXT_SELECTION_COUNTER_DISTANCE, Sel_All.SelCnt_Dist, 1, Mc.NbNeedles)
             .any_answer()
             .restarts(),
         line_Value(TXT_SELECTOR_OFF_TIME, Sel_All.Sel_Time_Off, 14, 500),
         line_Value(TXT_SELECTOR_SPEED_UP_TIME, Sel_All.Sel_Time_SpUp, 14, 500),
-        line_Value(TXT_FRONT_SELECTION_OFFSET, Sel_All.Offset_F, -distance, distance).any_answer(),
-        line_Value(TXT_BACK_SELECTION_OFFSET, Sel_All.Offset_B, -distance, distance).any_answer(),
+        line_Offset(TXT_FRONT_SELECTION_OFFSET, Sel_All.Offset_F, SEL_COUNT_F),
+        line_Offset(TXT_BACK_SELECTION_OFFSET, Sel_All.Offset_B, SEL_COUNT_B),
     };
     const bool all = has_Ten_Cams();
     for (i32 i = 0; i < 8 * System.Nb; i++) {
