@@ -3,6 +3,7 @@
 #include "carriage/CarriageRepos.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
+#include "screens/HMI.h"
 #include <regex>
 
 // Places of carriage, guides and comb, the loops on the needles, and the yarns held by the traps.
@@ -45,7 +46,7 @@ static void bring_Carriage() { // to its place, where a run begins
 
 // The power is cut in a row of a machine with solenoid guides. No motor tells where a guide stands: at the next start the
 // operator is asked to push it aside. Else rows would lack its yarn.
-enum : i32 { FIRST_ROWS = 1, AFTER_PRESS_ON, IN_SECOND_PANEL, NEXT_START };
+enum : i32 { FIRST_ROWS = 1, AFTER_PRESS_ON, IN_SECOND_PANEL, YARNING, YARNING_ON_BATTERY, NEXT_START };
 TEST_F(Cut, with_solenoid_guides) {
     const char* text = std::getenv("CUT");
     if (!text) GTEST_SKIP() << "the other test plays it";
@@ -60,9 +61,23 @@ TEST_F(Cut, with_solenoid_guides) {
         ASSERT_TRUE(wait(is_Idle, 400));
         work_Run_End(RUN_PRESSON);
     }
+    const auto place = [] { return std::atoi(sim_Panel("guide 3R").c_str()); };
+    if (begun == YARNING || begun == YARNING_ON_BATTERY) {
+        start_Menu(RUN_YARNING);
+        keep_Changes(); // as the main loop after each page
+        press_Auto();
+        ASSERT_TRUE(wait([=] { return place() > 300; }, 400));
+        if (begun == YARNING) _exit(HasFailure());
+        sim_Panel("supply fault");
+        pause(1000);
+        sim_Panel("supply warning"); // the battery is empty
+        ASSERT_TRUE(wait([] { return !McState.Run; }, 70));
+        pthread_join(thread_Calc, nullptr);
+        update_ConfigFile();
+        _exit(HasFailure());
+    }
     knit_Loaded(1);
     // Only the second panel uses this guide.
-    const auto place = [] { return std::atoi(sim_Panel("guide 3R").c_str()); };
     ASSERT_TRUE(wait([=] { return begun == IN_SECOND_PANEL ? place() > 200 : Work.Nb_Pass == 8; }, 2000));
     pause(100);
     if (begun != NEXT_START) _exit(HasFailure());
@@ -78,7 +93,9 @@ TEST_P(Kept_Guide, over_the_needles_is_pushed_aside_after_a_power_cut) {
     for (const i32 start : {GetParam(), i32{NEXT_START}})
         play_Seed("CUT", 10 * GetParam() + start, "Cut.with_solenoid_guides");
 }
-INSTANTIATE_TEST_SUITE_P(All, Kept_Guide, testing::Values(FIRST_ROWS, AFTER_PRESS_ON, IN_SECOND_PANEL));
+INSTANTIATE_TEST_SUITE_P(All, Kept_Guide,
+                         testing::Values(FIRST_ROWS, AFTER_PRESS_ON, IN_SECOND_PANEL, YARNING,
+                                         YARNING_ON_BATTERY));
 
 // Its guides share tracks: the carriage would take the wrong one along.
 TEST_F(Cut, after_a_batch) {

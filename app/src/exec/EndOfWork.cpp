@@ -353,7 +353,9 @@ void manage_Work_End() {
         disable_Tork_YarnGuides_Mot_All();
     else
         cmd_YarnGuides_Out_All(0);
-    keep_Guide_Places([](i32) { return false; });
+    // When the application ends during the run, ctrl_EndOfWork has not found out where the guides stand: the places that
+    // were stored when the run began stay.
+    if (McState.Run) keep_Guide_Places([](i32) { return false; });
     end_Alarms();
 
     if (failed) {

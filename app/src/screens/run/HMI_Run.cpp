@@ -297,7 +297,6 @@ static void mark_Guides() {
         if (program.YG && program.YG[i].Used && YG[i].State != YG_IN_TRAP)
             YG[i].State = i <= YG_All.Nb_R ? YG_SIDE_R : YG_SIDE_L;
     }
-    keep_Guide_Places(is_Guide_Used);
 }
 
 static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
@@ -331,8 +330,9 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     if (!prepare_Work(mode, savedSlot)) return false;
     const bool casts_On = mode <= RUN_PRESSON_COMB;
     if ((casts_On || mode == RUN_PRESSOFF_PROGRAM) && !check_Left_Guides()) return false;
+    if (casts_On) mark_Guides();
+    if (casts_On || is_AutoStart_Mode(mode)) keep_Guide_Places(is_Guide_Used);
     if (!casts_On) return true;
-    mark_Guides();
     if (!YG_All.With_Motor || mode == RUN_PRESSON) return true;
     if (mode == RUN_KNIT && is_AutoStartB4Run_2B_Done()) return true;
     return init_YarnGuides_All(mode == RUN_KNIT ? 2 : 1) == 0 || refuse(TXT_PRESS_OK);
