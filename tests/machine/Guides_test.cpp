@@ -526,3 +526,17 @@ TEST_F(SharedOutputs, the_places_of_guides_come_from_the_saved_panel) {
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 600));
 }
+
+TEST_F(GuideRuns, without_guides_in_service_a_press_off_runs_and_what_needs_them_is_refused) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("pullover");
+    u8 all[YG_MAX] = {};
+    for (i32 i = 1; i <= YG_All.Nb; i++) all[i] = 1, YG[i].Enabled = 0;
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // as the settings page does
+    update_adapt_presson_ygs(all);
+    sim_Panel("operator on");
+    for (const u32 mode : {RUN_KNIT, RUN_PRESSON}) EXPECT_EQ(KEY_ROOT, work_Run_Start(mode)) << mode;
+    start_Menu(RUN_PRESSOFF);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 200));
+}

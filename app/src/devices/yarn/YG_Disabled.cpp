@@ -94,9 +94,9 @@ void update_adapt_presson_ygs(const u8* set) {
         Adapt.Param.YGs[0] = static_cast<i16>(other);
         Adapt.Param.Nb_Systems = 1;
     }
-    if (PressOn.YG_Nb < 1) {
+    if (PressOn.YG_Nb < 1) { // without any usable guide the list stays empty, and a press-on is refused
         PressOn.YG_List[0] = other;
-        PressOn.YG_Nb = 1;
+        PressOn.YG_Nb = other != 0;
     }
     if (adapt && press_on)
         get_Alarm_Confirmation(ALARM_GUIDES_UNUSABLE, TXT_CHECK_BOTH_GUIDES, ASK_OK);
