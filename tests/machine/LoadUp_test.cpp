@@ -395,3 +395,28 @@ TEST_F(LoadUpByHand, goes_back_at_the_second_try) {
     EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 10));
     mend_And_Finish();
 }
+
+// The operator switches the motor off, but its foot is still in the way of the guides.
+TEST_F(LoadUpByHand, a_row_goes_on_after_the_foot_of_a_broken_motor_has_been_lifted_by_hand) {
+    knit("stripes");
+    stop_Row(true);
+    const auto is_Refused =
+        [] { // MAN is held until the carriage has left the place where it stood, or an alarm comes
+            reset_AlarmConfirmation();
+            const i32 from = sim_Carriage();
+            sim_Panel("press MAN");
+            wait([=] { return get_Nb_Alarms_Display() > 0 || std::abs(sim_Carriage() - from) > 100; }, 20);
+            sim_Panel("release MAN");
+            EXPECT_TRUE(wait(stands, 5));
+            return get_Nb_Alarms_Display() > 0;
+        };
+    sim_Panel("fail LOAD_UP_MOT_CMD_0 128 999");
+    for (i32 i = 0; i < 10 && !is_Refused();) i++;
+    LoadUp.Mot[0].Enable = 0;
+    const i32 stopped = sim_Carriage();
+    EXPECT_TRUE(is_Refused());
+    EXPECT_EQ(stopped, sim_Carriage());
+    sim_Panel("push LOAD_UP_MOT_CMD_0 -" + std::to_string(sim_Motor(LOAD_UP_MOT_CMD_0)));
+    EXPECT_FALSE(is_Refused());
+    EXPECT_NE(stopped, sim_Carriage());
+}

@@ -25,7 +25,7 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command);   // bus reader: error of a mo
 
 // ---- Before the carriage goes on in a row. Motors that were moved by hand go back to where the row needs them. After a
 // power cut the motors go up, because a foot that stayed down may stand in the way of a guide; it comes down again at
-// the next place that the row has for it.
+// the next place that the row has for it. The foot of a motor that is switched off may also be lifted by hand.
 void note_LoadUp_Place(const T_LoadUpMot& motor); // main thread, before each command by hand
 void raise_LoadUp();                              // bus reader: the power is back after a cut
 // Bus reader. True: a motor is on its way, and `go_On` is called when it is there. A motor that doesn't answer raises an

@@ -3,6 +3,7 @@
 // direction of the carriage (+1 to the left, -1 to the right): so they read the same for both directions.
 #include "Log.h"
 #include "comm/CmdNow.h"
+#include "comm/MT_Generic_In.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
 #include "devices/Device.h"
@@ -24,9 +25,14 @@ i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
         std::min(std::max<i32>(position, LoadUp.Bound_Min - offset), LoadUp.Bound_Max - offset));
 }
 
+static i32 motor_of(const T_CmdEntry* command) { // of the motor or its home input
+    const u16 component = component_of(command);
+    return component == LoadUp.Mot[1].ID_Cmd || component == LOAD_UP_MOT_INIT_1;
+}
+
 static void raise_Alarm(const T_CmdEntry* command, u8 fault) {
     stop_for_Fault();
-    disp_Alarm_LoadUp_Mot(component_of(command), fault);
+    disp_Alarm_LoadUp_Mot(LoadUp.Mot[motor_of(command)].ID_Cmd, fault);
     manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
 }
 
@@ -40,7 +46,6 @@ static struct {
 } By_Hand[2];
 static T_CmdHandler Go_On; // bus reader: what follows when all motors are back
 
-static i32 motor_of(const T_CmdEntry* command) { return LoadUp_Motor(component_of(command)); }
 static auto& by_Hand(const T_CmdEntry* command) { return By_Hand[motor_of(command)]; }
 
 // The motor may stand in the way of a guide: restore_LoadUp will send it up.
@@ -73,6 +78,7 @@ static i32 save_Place(T_CmdEntry* command) {
 }
 
 static i32 note_Back(T_CmdEntry* command);
+static i32 check_Foot(T_CmdEntry* command);
 
 // A command of this section whose answer is missing, and its pass.
 static T_CmdEntry* find_Unanswered(u32 motor, T_CmdStruct** in) {
@@ -82,8 +88,9 @@ static T_CmdEntry* find_Unanswered(u32 motor, T_CmdStruct** in) {
         T_CmdStruct& pass = CmdStruct[s];
         for (i32 i = 0; i < pass.NbCmd_Used; i++) {
             T_CmdEntry& cmd = pass.CmdTable[i];
-            const bool ours = cmd.pFn_AnsOK == save_Place || cmd.pFn_AnsOK == note_Back;
-            if (!ours || !cmd.Slaves_Waited || component_of(&cmd) != LoadUp.Mot[motor].ID_Cmd) continue;
+            const bool ours =
+                cmd.pFn_AnsOK == save_Place || cmd.pFn_AnsOK == note_Back || cmd.pFn_AnsOK == check_Foot;
+            if (!ours || !cmd.Slaves_Waited || motor_of(&cmd) != static_cast<i32>(motor)) continue;
             *in = &pass;
             return &cmd;
         }
@@ -150,11 +157,33 @@ static void send_Back(i32 motor) {
     });
 }
 
+// The operator may switch off a motor that fails, and lift its foot by hand. Only the home input knows that it is up.
+static void ask_Home(i32 motor) {
+    const u16 home = motor == 0 ? LOAD_UP_MOT_INIT_0 : LOAD_UP_MOT_INIT_1;
+    if (!component_exists(home)) return send_Back(motor);
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        T_CmdEntry* ask = chain.add(cmd_getIn(buffer, boards_of(home), home, POS_NOW));
+        ask->pFn_AnsOK = ask->pFn_AnsErr = check_Foot;
+    });
+}
+static i32 check_Foot(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    const i32 motor = motor_of(command);
+    if (By_Hand[motor].Place == UNTOUCHED || is_On_Its_Way(motor)) return 0; // MAN was pressed twice
+    if (answer->is_Error() || !(answer->pP[2] & 1)) {
+        send_Back(motor);
+        return 0;
+    }
+    end_Wait(command);
+    By_Hand[motor].Place = UNTOUCHED;
+    return Go_On(command);
+}
+
 bool restore_LoadUp(T_CmdHandler go_On) {
     for (i32 k = 0; k < 2; k++) {
         if (By_Hand[k].Place == UNTOUCHED) continue;
         Go_On = go_On;
-        if (!is_On_Its_Way(k)) send_Back(k);
+        if (!is_On_Its_Way(k)) LoadUp.Mot[k].Enable ? send_Back(k) : ask_Home(k);
         cancel_Delay(By_Hand[k].Pending);
         start_Delay(By_Hand[k].Pending, ANSWER_TIME, miss_Answer, static_cast<u32>(k), true);
         return true;
