@@ -338,8 +338,6 @@ static T_Obstacle try_Transition(i16 oldPanel) {
     if (is_Start_Needed(oldPanel)) {
         obstacle.Comment = find_Start_Obstacle();
         note_Free_Guides(true);
-    } else if (!Adapt.Param.YGs[0]) { // all guides are switched off or out of service
-        obstacle.Comment = TXT_CHECK_TRANSITION_GUIDES;
     } else {
         write_Adaptation(oldPanel, Sample.Current, &obstacle.Comment);
         expect_Waiting_Guides();

@@ -123,7 +123,7 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
     return written;
 }
 
-// 1 written, 0 nothing to do, -1 a weaving guide is in the way.
+// 1 written, 0 nothing to do, -1 a weaving guide is in the way, -2 all guides are switched off or out of service.
 static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
     Adapt.First_Pass = Adapt.Before_Knit = 1;
     Adapt.With_Comb = 0;
@@ -149,6 +149,8 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
             Demaillage(&t);
             written = 1;
         }
+    } else if (!guide(0)) {
+        return -2;
     } else {
         read_Positions(positions);
         init_conflicts(positions, &record, Adapt.Needle_Offset);
@@ -175,7 +177,9 @@ i32 write_Adaptation(i32 old_slot, i32 new_slot, i32* obstacle) {
         init_Adaptation_Struct();
         std::copy_n(free_Guides, YG_MAX, Adapt.Free_YGs);
     }
-    *obstacle = Adapt.Full ? TXT_CHECK_TRANSITION_GUIDES : written < 0 ? TXT_WEAVING_ON_SAME_TRACK : 0;
+    *obstacle = Adapt.Full || written == -2 ? TXT_CHECK_TRANSITION_GUIDES
+                : written < 0               ? TXT_WEAVING_ON_SAME_TRACK
+                                            : 0;
     Adapt.Spare_Full = Adapt.Full = 0;
     return *obstacle ? 0 : written;
 }
