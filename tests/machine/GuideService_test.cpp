@@ -128,6 +128,21 @@ INSTANTIATE_TEST_SUITE_P(, GuideService_Track,
                                          T_Track{"weaving_guides", "woven", "3L"},
                                          T_Track{"weaving_guides", "woven", "C3L"}));
 
+// Only a right guide weaves. Its cam guide is adjusted at the left end of the bed: both go there, each on its own track.
+using GuideService_OneSide = OnMachine<const char*, GuideService>;
+TEST_P(GuideService_OneSide, the_guides_of_both_tracks_make_way_for_a_cam_guide) {
+    may_Notice = "moves without its cam guide";
+    for (const char* name : {"3L", "4L"}) YG[get_YG_Index(name)].Type = YG[get_YG_Index(name)].Linked = 0;
+    calc_YG_Partners();
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    sim_Panel("guide 3L 100");
+    sim_Panel("guide 4L 100");
+    get_Keycode = press_Slowly;
+    keys_Pressed = {KEY_DOWN, KEY_F1, KEY_ESC, KEY_ESC};
+    EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(get_YG_Index("4R")));
+}
+INSTANTIATE_TEST_SUITE_P(, GuideService_OneSide, testing::Values("older_weaving"));
+
 TEST_F(GuideService, the_other_guide_makes_way_on_the_test_page) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));

@@ -238,7 +238,9 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
         return -1;
     }
     if (ctrl_Power() != 1) return -1;
-    if (clear_Track(guide) != 0) return -1;
+    // A cam guide moves together with its guide (bring_Partner), which may run on another track.
+    for (i32 moved : {guide, is_YG_type_cam(YG[guide].Type) ? YG[guide].Linked : 0})
+        if (clear_Track(moved) != 0) return -1;
     bool exchanged; // the ends are the wrong way round: the old ones are kept
     {
         const T_RawSteps raw;
