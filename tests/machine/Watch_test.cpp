@@ -288,6 +288,17 @@ TEST_F(Watch, a_run_without_answers_ends_with_an_alarm) {
     }
 }
 
+// Blower and picker of the traps then wait for places that the carriage doesn't reach.
+TEST_F(Machine, a_mistyped_centre_of_a_system_is_not_blamed_on_a_board) {
+    System.Centre[1] = static_cast<i16>(34 * Cnt.Half_Needle); // instead of 343
+    may_Notice = "stitches without yarn|brings yarn to system 1, which does not knit";
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 200));
+    EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(49)")) << Screen.Alarm.Text;
+    reset_AlarmConfirmation();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}
+
 // The carriage stands at the turn, and a board doesn't take the new direction. The operator keeps pressing MAN and
 // AUTO, and gets an alarm that names the board.
 TEST_F(Watch, pressed_buttons_do_not_hide_that_an_answer_is_missing) {

@@ -25,6 +25,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Sample.h"
+#include "records/Sides.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
@@ -231,15 +232,31 @@ static u64 report_Missing() {
     return Missing ? Missing : find_Missing(false, log);
 }
 
+// All commands that the reversal waits for have their places beyond the end of the pass, where the carriage doesn't come.
+// Then the boards work: some length in the configuration is wrong, such as the centre of a system.
+static bool is_End_Too_Near() {
+    const T_CmdStruct& pass = running_Pass();
+    const i32 end = pass.DirIndexMask ? pass.CarPos_R : pass.CarPos_L;
+    if (end == NO_POS_R || end == NO_POS_L || find_Missing(true, [](const T_MsgRecord*, u32) {}))
+        return false;
+    bool beyond = true;
+    const u64 missing = find_Missing(false, [&](const T_MsgRecord* pMsg, u32) {
+        const i32 place = static_cast<i16>(pMsg->Word(4));
+        beyond &= place < POS_REVERSAL && is_Past(pass.Dir, place, end);
+    });
+    return missing && beyond;
+}
+
 static void stop_Waiting() {
     ExchangeLock lock;
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const u64 Missing = report_Missing();
+    const T_ApplAlarm Alarm = is_End_Too_Near() ? APPL_OUT_OF_BOUNDS : APPL_NO_ANSWER;
     if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // the stop was repeated in vain
     give_Up_Guides();
     if (Service_Moving) return fail_ServiceMove(Missing);
     stop_for_Fault();
-    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER, Missing);
+    manage_Disp_Alarm_Ins_Appl(Alarm, Missing);
 }
 
 static void watch_Progress() {

@@ -16,7 +16,7 @@ i32 manage_Run_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 
 // ---- Alarms (carriage/Alarms.cpp). 1 = an alarm is shown
 enum T_ApplAlarm : u16 { // what the application itself finds
-    APPL_OUT_OF_BOUNDS,  // the next pass leaves the carriage's travel
+    APPL_OUT_OF_BOUNDS,  // the next pass, or the place of a command, is out of the carriage's reach
     APPL_RECEPTION,      // the bus cannot be read
     APPL_NO_BUFFER,      // an answer fits none of the command buffers
     APPL_COMB = 4,
