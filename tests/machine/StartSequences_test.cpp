@@ -255,20 +255,28 @@ TEST_F(StartSequences, nothing_is_sent_to_motors_while_the_emergency_stop_is_hel
     EXPECT_NE("", questions);
 }
 
-// Guides 6R and 2L share a track, and 6R has no trap to wait in while the other one knits: the operator is asked
-// first.
-using FewTraps = OnMachine<const char*, StartSequences>;
-TEST_P(FewTraps, are_reported_before_guides_meet) {
+struct T_FewTraps {
+    const char *Machine, *Program, *Guides;
+};
+void PrintTo(const T_FewTraps& run, std::ostream* out) { *out << run.Machine; }
+using FewTraps = OnMachine<T_FewTraps, StartSequences>;
+TEST_P(FewTraps, are_told_before_a_program_runs) {
     YarnTrap.Nb_R = 3;
-    load("shared_track");
+    load(GetParam().Program);
     sim_Panel("operator on");
     questions.clear();
     get_Keycode = refuse_All;
     EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_KNIT));
     get_Keycode = poll_Operator;
-    EXPECT_NE(questions.npos, questions.find(": 6R 2L)")) << questions;
+    EXPECT_NE(questions.npos, questions.find(GetParam().Guides)) << questions;
 }
-INSTANTIATE_TEST_SUITE_P(All, FewTraps, testing::Values("solenoid_guides"));
+INSTANTIATE_TEST_SUITE_P(
+    All, FewTraps,
+    testing::Values(
+        // Guides 6R and 2L share a track, and 6R has no trap to wait in while the other one knits.
+        T_FewTraps{"solenoid_guides", "shared_track", ": 6R 2L)"},
+        // These guides stand beyond the carriage's travel, where only traps may be: no pass could begin.
+        T_FewTraps{"three_systems", "jersey", ": 10R 11R 12R)"}));
 
 struct T_Change {
     const char *Machine, *Old, *New;

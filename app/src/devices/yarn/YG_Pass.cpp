@@ -267,17 +267,23 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
         command_Pair(pair, start);
 }
 
-// Aborts the pass when a guide would move further out than the traps and the carriage's travel, or beyond the other
-// guide of its track: a damaged program may name any needle.
+// Guides move no further out than the traps and the carriage's travel.
+static bool is_On_Rail(i32 place) {
+    return place >= std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch() &&
+           place <= std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
+}
+
+bool is_Trap_Missing(const T_YG& guide) { return is_Usable(guide) && !is_On_Rail(guide.Mot.Pos); }
+
+// Aborts the pass when a guide would leave the rail, or move beyond the other guide of its track: a damaged program may
+// name any needle.
 static void check_Rail() {
-    const i32 right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
-    const i32 left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG &yg = YG[i], &other = YG[yg.SameTrack];
         if (!is_Usable(yg)) continue;
         const bool shares = yg.Right && yg.SameTrack && is_Usable(other);
         const auto fits = [&](auto place) {
-            return yg.*place >= right && yg.*place <= left && !(shares && yg.*place >= other.*place);
+            return is_On_Rail(yg.*place) && !(shares && yg.*place >= other.*place);
         };
         if (fits(&T_YG::Pos_StartOfPass) && fits(&T_YG::Pos_EndOfKnit) && fits(&T_YG::Pos_EndOfPass))
             continue;

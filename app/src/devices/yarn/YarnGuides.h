@@ -43,6 +43,9 @@ inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_Out;        // moves 
 // In the traps, the cam guide of a popup guide stands on the side of the bed, not beyond the guide.
 inline bool is_Cam_Inside() { return is_Model(MODEL_PELV_2P); }
 
+// The settings have too few traps for this motorised guide: it stands so far out that no pass can begin.
+bool is_Trap_Missing(const T_YG& guide);
+
 void calc_YG_Partners(); // after a change of types, links or names: finds tracks, traps, trap positions
 
 // ---- Out of service (YG.Enabled 0)

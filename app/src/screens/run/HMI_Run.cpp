@@ -108,7 +108,8 @@ static bool check_Disabled_Guides(u32 mode) {
 }
 
 // Of two guides that the carriage takes along on one track, one waits in its trap while the other one knits. Without
-// the trap they would meet, unless each keeps to needles of its own: the operator decides.
+// the trap they would meet, unless each keeps to needles of its own: the operator decides. Motorised guides need a trap
+// in any case.
 static bool check_Tracks() {
     const auto is_Used = [](i32 guide) {
         const T_SampleData *first = Sample.Data + (Package.Batch ? 1 : 0),
@@ -116,7 +117,11 @@ static bool check_Tracks() {
         return std::any_of(first, last + 1, [=](const T_SampleData& data) { return data.YG[guide].Used; });
     };
     std::string guides;
-    for (i32 i = 1; i <= YG_All.Nb && !YG_All.With_Motor && YG_All.Enable; i++) {
+    for (i32 i = 1; i <= YG_All.Nb && YG_All.Enable; i++) {
+        if (YG_All.With_Motor) {
+            if (is_Trap_Missing(YG[i])) guides += std::string(" ") + YG[i].Name;
+            continue;
+        }
         const i32 partner = YG[i].SameTrack;
         if (partner <= i || !is_Used(i) || !is_Used(partner)) continue;
         if (!find_TrapMot(YG[i].Trap.Num) || !find_TrapMot(YG[partner].Trap.Num))
