@@ -224,15 +224,16 @@ TEST_F(SolenoidPages, TuneAGuideInARun) {
     }
 }
 
-// Guides wait as near to the fabric as the page allows, the carriage runs at full speed: the load-up foot is up in
-// time.
-class LoadUpPages : public Machine {
+class ThreeSystemsPages : public Machine {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));
         Machine::SetUp();
     }
 };
-TEST_F(LoadUpPages, KeepGuidesOutOfItsWay) {
+
+// Guides wait as near to the fabric as the page allows, the carriage runs at full speed: the load-up foot is up in
+// time.
+TEST_F(ThreeSystemsPages, KeepGuidesOutOfTheWayOfTheLoadUpFoot) {
     open_Pages();
     get_Int_Value_FromHMI = [](i32, i32* value, i32 min, i32) {
         *value = min;
@@ -246,6 +247,20 @@ TEST_F(LoadUpPages, KeepGuidesOutOfItsWay) {
         if (T_ModDefParam& param = ModDefParams.Param[i]; param.Type == 6) param.Value = param.Max;
     knit_Loaded(1);
     ASSERT_TRUE(wait(is_Idle, 600));
+}
+
+// "Lower take-down fitted" is answered with No by mistake and mended, with a restart between: it pulls as before.
+TEST_F(ThreeSystemsPages, AMistakenNoDoesNotSwitchTheLowerTakeDownOff) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    for (const i32 fitted : {0, 1}) {
+        edit(run<ctrl_Conf_TkDw_Low>, 0);
+        init_Variables_TkDw_Low();
+        EXPECT_EQ(fitted, TkDw_Low.With);
+    }
+    get_Keycode = poll_Operator;
+    knit("jersey");
+    EXPECT_TRUE(wait([] { return sim_Output(TKDW_LOW_MOT) == TkDw_Low.Torque_Max / 2; }, 60));
 }
 
 // During a run, pages refuse the changes that would disturb it, and accept the others.

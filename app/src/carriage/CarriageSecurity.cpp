@@ -73,7 +73,7 @@ static constexpr struct T_Input {
     {OPTICAL_UP_YARN_SEC, IN_SERVICE, ARMED_AGAIN},
     {AIR_SEC, IN_RUNS, ARMED_LATER, [] { return McState.Sec_Air != 0; }},
     {TKDW_UP_SEC_F_H1, IN_RUNS, ARMED_LATER},
-    {TKDW_LOW_SEC, IN_RUNS, ARMED_LATER, [] { return TkDw_Low.Enable != 0; }},
+    {TKDW_LOW_SEC, IN_RUNS, ARMED_LATER, [] { return TkDw_Low.With && TkDw_Low.Enable; }},
     {YARN_FEEDER_SEC_1, IN_RUNS, ARMED_LATER},
     {YARN_FEEDER_SEC_2, IN_RUNS, ARMED_LATER},
     {TKDW_UP_SEC_B_H1, IN_RUNS, ARMED_LATER},

@@ -62,7 +62,7 @@ inline T_TkDw_Up TkDw_Up;
 
 constexpr i32 TKDW_LOW_MAX = 3100; // of the analog output
 struct T_TkDw_Low {
-    u8 With = 0, Enable = 0;
+    u8 With = 0, Enable = 0; // Enable: the operator wants to use it; counts only while it is fitted (With)
     i16 Torque_Max = 3100, Tork_Balance = 2;
     T_ModDefParam Torque;
 };

@@ -116,7 +116,6 @@ i32 init_Variables_TkDw_Low() {
     read_Settings({"TkDw_Low", "Conf"}, LOW_CONF);
     const i32 status = read_Settings({"TkDw_Low", "Const"}, LOW_CONST);
     if (Comb.With) TkDw_Low.With = 0;
-    if (!TkDw_Low.With) TkDw_Low.Enable = 0;
     return status;
 }
 
@@ -149,9 +148,7 @@ u16 ctrl_Conf_TkDw_Low(u8* restart) {
             return i32{std::exchange(TkDw_Low.With, u8{0})}; // unchanged, it needs no restart
         });
     return page.run({
-        fitted.restarts()
-            .locked(is_Machine_Running) // it may hold the fabric
-            .changed([] { TkDw_Low.Enable &= TkDw_Low.With; }),
+        fitted.restarts().locked(is_Machine_Running), // it may hold the fabric
         line_Value(TXT_LOWER_HIGHEST_TORQUE, TkDw_Low.Torque_Max, 0, TKDW_LOW_MAX)
             .restarts()
             .shown(TkDw_Low.With),
