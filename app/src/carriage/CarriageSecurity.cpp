@@ -257,7 +257,8 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         // Another alarm is shown, and its acknowledgement may not watch this input again.
         if (const T_Input input = input_Of(ID_St); input.Next == ARMED_AGAIN)
-            send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, input.Level, 0)); });
+            send_Now(
+                [=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, input.Level, 0)); });
         return;
     }
     send_Now([](i32 buffer, T_Chain& chain) {

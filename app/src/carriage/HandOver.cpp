@@ -237,11 +237,10 @@ static u64 report_Missing() {
 static bool is_End_Too_Near() {
     const T_CmdStruct& pass = running_Pass();
     const i32 end = pass.DirIndexMask ? pass.CarPos_R : pass.CarPos_L;
-    if (end == NO_POS_R || end == NO_POS_L || find_Missing(true, [](const T_MsgRecord*, u32) {}))
-        return false;
+    if (end == NO_POS_R || end == NO_POS_L || is_Device_Moving()) return false;
     bool beyond = true;
     const u64 missing = find_Missing(false, [&](const T_MsgRecord* pMsg, u32) {
-        const i32 place = static_cast<i16>(pMsg->Word(4));
+        const i32 place = pMsg->NbP > 5 ? static_cast<i16>(pMsg->Word(4)) : i32{POS_REVERSAL};
         beyond &= place < POS_REVERSAL && is_Past(pass.Dir, place, end);
     });
     return missing && beyond;
