@@ -275,6 +275,15 @@ TEST_F(Watch, a_board_that_falls_silent_is_named) {
     expect_End();
 }
 
+TEST_F(Watch, a_board_that_falls_silent_while_the_carriage_parks_is_named) {
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 400));
+    sim_Panel("silent IO");
+    expect_Stop("(32)");
+    confirm();
+    expect_End();
+}
+
 TEST_F(Watch, a_run_without_answers_ends_with_an_alarm) {
     for (const char* board : {"IO", "CAR_MOT"}) {
         sim_Panel(std::string("answer ") + board + " lost -1");

@@ -237,7 +237,9 @@ static u64 report_Missing() {
 static bool is_End_Too_Near() {
     const T_CmdStruct& pass = running_Pass();
     const i32 end = pass.DirIndexMask ? pass.CarPos_R : pass.CarPos_L;
-    if (end == NO_POS_R || end == NO_POS_L || is_Device_Moving()) return false;
+    // A carriage that parks goes on beyond the end.
+    if (McState.Reversal != WaitExtend || end == NO_POS_R || end == NO_POS_L || is_Device_Moving())
+        return false;
     bool beyond = true;
     const u64 missing = find_Missing(false, [&](const T_MsgRecord* pMsg, u32) {
         const i32 place = pMsg->NbP > 5 ? static_cast<i16>(pMsg->Word(4)) : i32{POS_REVERSAL};
