@@ -6,6 +6,7 @@
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -234,6 +235,11 @@ TEST(Guides, a_disabled_guide_is_found_and_replaced) {
     EXPECT_EQ(1, Adapt.Param.Nb_Systems);
     EXPECT_EQ(2, PressOn.YG_List[1]);
     EXPECT_EQ(2, PressOn.YG_Nb);
+
+    EXPECT_FALSE(has_Disabled_YG_in_context(RUN_PRESSON_COMB));
+    PressOnWithComb.Ravelling.YG = 5; // a press-on with the comb has guides of its own
+    EXPECT_TRUE(has_Disabled_YG_in_context(RUN_PRESSON_COMB));
+    EXPECT_FALSE(has_Disabled_YG_in_context(RUN_PRESSON));
 
     char text[30] = "1R 2R 3R 4R";
     EXPECT_FALSE(add_etc_at_string(text, 11, sizeof text));

@@ -26,14 +26,15 @@ u8 has_Disabled_YG_in_context(i32 context) {
         return std::any_of(list, list + nb, [](i32 guide) { return guide && is_Disabled(guide); });
     };
     const auto press_on = [&] { return listed(PressOn.YG_List, 3); };
+    const i32 comb[] = {PressOnWithComb.Hanging.YG, PressOnWithComb.Ravelling.YG};
     switch (context) {
     case 0:
     case 5:
     case 6:
     case 9: return sample();
     case 1:
-    case 2:
     case 11: return press_on();
+    case 2: return press_on() || listed(comb, 2);
     case 7: return sample() || press_on();
     case 8: return sample() || listed(Adapt.Param.YGs, std::min<i32>(Adapt.Param.Nb_Systems, 3));
     default: return 0;
