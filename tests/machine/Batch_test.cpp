@@ -682,6 +682,15 @@ TEST_F(ThreeSystems, KnitTwoPiecesAfterARackedPanel) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+TEST_F(ThreeSystems, RefuseTwoPiecesWithoutAGuideForTheirTransition) {
+    note_Comments();
+    load_Batch("cardigan");
+    Adapt.Param.YGs[0] = 0; // all right guides are switched off
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Fronts: ")) << said;
+}
+
 static std::string panel_Needles(i32 panel) {
     i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
     calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);

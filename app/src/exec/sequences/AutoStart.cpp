@@ -134,9 +134,9 @@ static bool start_Panel(T_AutoStart* start) {
         const T_SampleYG& guide = current_Sample().YG[g];
         Adapt.Free_YGs[g] = !guide.Used || guide.Second;
     }
-    return is_SameType_Current_Last_PanelMA(Sample.Current)
-               ? Autostart_Adapt_MA_2_MA(start, 1)
-               : Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
+    if (is_SameType_Current_Last_PanelMA(Sample.Current)) return Autostart_Adapt_MA_2_MA(start, 1);
+    if (!Adapt.Param.YGs[0]) return refuse(start, TXT_CHECK_TRANSITION_GUIDES); // all are switched off
+    return Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
 }
 
 static bool start_Program(T_AutoStart* start) {
