@@ -68,7 +68,7 @@ inline T_YarnPick YarnPick;
 struct T_YF_All {
     u8 With = 0, Coupled = 0;
     i32 Nb = 0; // up to 12
-    i32 WorkTension = 60, StByTension = 20, BackTension = 60, OffsetTension = 0;
+    Atomic<i32> WorkTension = 60, StByTension = 20, BackTension = 60, OffsetTension = 0;
     i32 Type = 0; // 0..2
 };
 inline T_YF_All YF_All;
@@ -81,9 +81,9 @@ struct T_YF {
         u8 Active = 0;
         i32 Start_Row = 0, End_Row = 0, Start_Value = 0, Target = 0, Target_Value = 0;
     } Evol;
-    i32 OffsetTension = 0, BackTension = 0, WorkTension = 0; // own values, 0 = the general one
-    u8 Prog_Set = 0;                                         // the run has set it (C)
-    Atomic<i32> LFA;                                         // yarn-length reference (R, M)
+    Atomic<i32> OffsetTension = 0, BackTension = 0, WorkTension = 0; // own values, 0 = the general one
+    u8 Prog_Set = 0;                                                 // the run has set it (C)
+    Atomic<i32> LFA;                                                 // yarn-length reference (R, M)
 };
 inline T_YF YF[13];
 

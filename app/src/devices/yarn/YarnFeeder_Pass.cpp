@@ -45,9 +45,9 @@ i32 init_YarnFeeder(i32 slot, u8 answer) {
     note(set_Conf_YF_General(answer));
     note(set_YF_Calibrate_General(YARN_FEEDER_1, answer));
     if (YF_All.With) sleep_ms(500);
-    const i32 tension = slot == YF_STANDBY ? YF_All.StByTension
-                        : slot == YF_WORK  ? YF_All.WorkTension
-                        : slot == YF_BACK  ? YF_All.BackTension
+    const i32 tension = slot == YF_STANDBY ? +YF_All.StByTension
+                        : slot == YF_WORK  ? +YF_All.WorkTension
+                        : slot == YF_BACK  ? +YF_All.BackTension
                                            : 0;
     note(set_YF_Tension_All_General(slot, tension, answer));
     note(set_YF_Mode_All_General(slot, answer));
@@ -77,7 +77,7 @@ static void build_Start(i32 buffer, i32 f, bool with_length, T_Chain& chain) {
     set(YF_WORK, work_Tension(feeder));
     set(YF_STANDBY, YF_All.StByTension);
     feeder.Prog_Set = 0;
-    set(YF_BACK, has_Guide(feeder) ? YF_All.StByTension : back_Tension(feeder));
+    set(YF_BACK, has_Guide(feeder) ? +YF_All.StByTension : back_Tension(feeder));
     feeder.State.Mode = !has_Guide(feeder) ? 0 : YF_All.Type == 1 ? YF_WORK : YF_BACK;
     chain.add(cmd_YF_Set_Mode(buffer, ANSWER_WANTED, f, POS_NOW, feeder.State.Mode));
     if (!with_length) return;
@@ -201,7 +201,7 @@ static void take_Settings(i32 f, T_YF_Pass& pass) {
                         : feeder.Prog_Set ? *sent
                         : mode == YF_WORK ? work_Tension(feeder)
                         : mode == YF_BACK ? back_Tension(feeder)
-                                          : YF_All.StByTension;
+                                          : +YF_All.StByTension;
     const i32 in_force = mode == YF_WORK      ? state.Work_Val
                          : mode == YF_BACK    ? state.Back_Val
                          : mode == YF_STANDBY ? state.StBy_Val
