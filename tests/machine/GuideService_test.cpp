@@ -119,12 +119,14 @@ TEST_P(GuideService_Track, the_other_guide_makes_way_for_an_adjustment) {
     keys_Pressed = {KEY_F1, KEY_ESC, KEY_ESC};
     EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(left));
     EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
+    for (i32 i = 1; i <= YG_All.Nb; i++) // the next run begins from there
+        EXPECT_NEAR(pos_actcnt_YG(i), sim_Motor(YG[i].Mot.ID_St), 2) << YG[i].Name;
     get_Keycode = poll_Operator;
     knit_Loaded(1);
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_Track,
-                         testing::Values(T_Track{"", "jersey", "3L"},
+                         testing::Values(T_Track{"", "intarsia", "3L"},
                                          T_Track{"weaving_guides", "woven", "3L"},
                                          T_Track{"weaving_guides", "woven", "C3L"}));
 

@@ -236,6 +236,9 @@ i32 clear_Track(i32 guide) {
     i16 place = 0;
     if (const i32 status = get_Mot_Position_Static(YG[other].Mot.ID_St, &place); status != 0)
         return show_Guide_Status(status, YG[other].Mot.ID_St);
+    // A run has moved the guides since they were saved, and T_GuideWork leaves all of them at Pos_Saved.
+    if (YG_All.Mot.State.Process != YG_MOT_SAVED)
+        for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Pos_Saved = YG[i].Pos_EndOfWork;
     T_GuideWork work;
     T_GuideOutcome outcome;
     for (i32 i : {other, YG[other].Linked}) outcome.Target[i] = YG[i].Mot.Pos;
