@@ -5,6 +5,7 @@
 #include "carriage/TakeDownPull.h"
 #include "config/GuideMotors.h"
 #include "devices/fabric/LoadUp.h"
+#include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
 
@@ -144,6 +145,17 @@ TEST_P(GuideService_OneSide, the_guides_of_both_tracks_make_way_for_a_cam_guide)
     EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(get_YG_Index("4R")));
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_OneSide, testing::Values("older_weaving"));
+
+// The test page has moved it there, and its guide has stayed in the trap.
+using GuideService_CamAlone = OnMachine<const char*, GuideService>;
+TEST_P(GuideService_CamAlone, a_cam_guide_makes_way_without_its_guide) {
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    const i32 cam = get_YG_Index("C3L");
+    sim_Panel("guide C3L 100");
+    EXPECT_EQ(0, clear_Track(YG[cam].SameTrack));
+    EXPECT_NEAR(YG[cam].Mot.Pos, sim_Motor(YG[cam].Mot.ID_St), 2);
+}
+INSTANTIATE_TEST_SUITE_P(, GuideService_CamAlone, testing::Values("weaving_guides"));
 
 TEST_F(GuideService, the_other_guide_makes_way_on_the_test_page) {
     knit("jersey");

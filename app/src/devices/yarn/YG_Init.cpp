@@ -241,10 +241,15 @@ i32 clear_Track(i32 guide) {
         for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Pos_Saved = YG[i].Pos_EndOfWork;
     T_GuideWork work;
     T_GuideOutcome outcome;
-    for (i32 i : {other, YG[other].Linked}) outcome.Target[i] = YG[i].Mot.Pos;
-    exchange_Guides(outcome, [&](i32 buffer) { return go_Back(buffer, other, place); });
-    yg_init_mvt_process_answer(outcome);
-    return outcome.Done[other] ? 0 : -1;
+    const i32 cam = YG[other].Linked;
+    for (i32 i : {other, cam}) outcome.Target[i] = YG[i].Mot.Pos;
+    for (i32 i : {other, cam}) { // a cam guide that was moved by hand stands on the bed without its guide
+        if (!i || outcome.Done[i] || YG[i].Mot.State != YG_MOT_INITIALISED) continue;
+        exchange_Guides(outcome, [&](i32 buffer) { return go_Back(buffer, i, place); });
+        yg_init_mvt_process_answer(outcome);
+        if (!outcome.Done[i]) return -1;
+    }
+    return 0;
 }
 
 // The next guide of a side whose motor is in that state, 0 = none.
