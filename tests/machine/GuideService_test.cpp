@@ -172,6 +172,18 @@ TEST_F(GuideService, the_other_guide_makes_way_on_the_test_page) {
     EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
 }
 
+// The places of the traps aren't known yet: the left guide would go to the right end of its rail.
+TEST_F(GuideService, no_guide_moves_on_the_test_page_before_the_counter_is_adjusted) {
+    Cnt.Adjusted = 0;
+    YG[11].Mot.Pos = 0;
+    const i32 place = sim_Motor(YG[11].Mot.ID_St);
+    get_Keycode = press_Slowly;
+    keys_Pressed = {'B', KEY_F6, KEY_F4, KEY_OK, KEY_F1, KEY_OK};
+    hmi_Test_Mot_YarnGuides();
+    EXPECT_EQ(u32{YG_MOT_PHASED}, YG[11].Mot.State);
+    EXPECT_EQ(place, sim_Motor(YG[11].Mot.ID_St));
+}
+
 // With right and left end exchanged by mistake the guide would run the wrong way.
 TEST_F(GuideService, exchanged_ends_are_refused) {
     ASSERT_EQ(0, init_YarnGuides_All(4));

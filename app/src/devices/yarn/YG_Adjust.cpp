@@ -233,6 +233,7 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
     clear_Menu();
     if (const i32 refusal = !component_exists(mot.ID_St) ? TXT_MOTOR_NOT_FITTED
                             : mot.State == 0             ? TXT_MOTOR_NOT_PHASED
+                            : !Cnt.Adjusted              ? TXT_COUNTER_NOT_ADJUSTED // the scale depends on it
                                                          : 0) {
         disp_Menu_Msg(comment_Text(refusal).c_str());
         return -1;
@@ -279,6 +280,7 @@ static void test_Guide(i32 guide, const std::function<i32(i32 guide)>& action) {
 // Moves the guide to the needle that the operator enters, or by so many needles. Allowed is the range from its trap to
 // the other end of the bed: the rail ends beyond.
 static i32 move_to_Needle(i32 guide, u8 relative, u16 velocity) {
+    if (!is_Counter_Adjusted()) return 0;
     const i32 trap = pos_Needle(YG[guide].Mot.Pos), low = std::min(trap, 0),
               high = std::max<i32>(trap, Mc.NbNeedles);
     i16 place = 0;
@@ -295,6 +297,7 @@ static i32 move_to_Needle(i32 guide, u8 relative, u16 velocity) {
 }
 
 static i32 test_Homing(i32 guide) {
+    if (!is_Counter_Adjusted()) return 0; // the place of its trap isn't known
     const i32 status = init_Mot_Shifted_Static(YG[guide].Mot.ID_St, 1, YG[guide].Mot.Pos, nullptr);
     if (status == 0) YG[guide].Mot.State = YG_MOT_INITIALISED;
     return status;
