@@ -542,26 +542,37 @@ TEST_F(GuideRuns, without_guides_in_service_a_press_off_runs_and_what_needs_them
     EXPECT_TRUE(wait(is_Idle, 200));
 }
 
-// Left guides can't knit a transition.
+static void take_Off(i32 last, i32 except = 0) { // guides 1 to `last`, as the settings page does
+    std::vector<i32> off;
+    u8 set[YG_MAX] = {};
+    for (i32 i = 1; i <= last; i++)
+        if (i != except) set[i] = 1, off.push_back(i);
+    store_Guides(PressOn.YG_Off_List, PressOn.YG_Off_Nb, off);
+    update_adapt_presson_ygs(set);
+}
+
+// Left guides that the next panel doesn't use can't knit the transition to it.
 TEST_F(GuideRuns, a_batch_ends_before_its_transition_when_all_right_guides_are_switched_off_in_a_row) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
     knit_Loaded(1);
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() > 50; }, 60));
     stop_Row();
-    const auto switch_Off = [](i32 last) { // guides 1 to `last`, as the settings page does
-        std::vector<i32> off;
-        u8 set[YG_MAX] = {};
-        for (i32 i = 1; i <= last; i++) set[i] = 1, off.push_back(i);
-        store_Guides(PressOn.YG_Off_List, PressOn.YG_Off_Nb, off);
-        update_adapt_presson_ygs(set);
-    };
-    switch_Off(YG_All.Nb_R);
+    take_Off(YG_All.Nb_R);
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(0, Work.Pieces_Done);
     work_Run_End(RUN_KNIT);
-    switch_Off(0); // now the batch goes on with its second panel
+    take_Off(0); // now the batch goes on with its second panel
+    knit_Loaded(1);
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+TEST_F(GuideRuns, a_left_guide_knits_the_transition_between_its_panels_when_all_others_are_switched_off) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("vest");
+    take_Off(YG_All.Nb, 12);
     knit_Loaded(1);
     EXPECT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);

@@ -88,18 +88,17 @@ void update_adapt_presson_ygs(const u8* set) {
               press_on = remove_from_List(PressOn.YG_List, set);
     Adapt.Param.Nb_Systems = static_cast<i16>(Adapt.Param.Nb_Systems - adapt);
     PressOn.YG_Nb -= press_on;
-    const auto first_Usable = [](i32 last) { // of the guides 1 to `last`; 0 = none
-        i32 guide = 1;
-        while (guide <= last && (is_Disabled(guide) || !is_YG_able_to_knit(guide))) guide++;
-        return guide <= last ? guide : 0;
-    };
-    if (Adapt.Param.Nb_Systems < 1 || !Adapt.Param.YGs[0]) { // only right guides knit transitions
-        Adapt.Param.YGs[0] = static_cast<i16>(first_Usable(YG_All.Nb_R));
+    i32 other = 1; // first usable guide: replaces the entries of a list that is empty now
+    while (other <= YG_All.Nb && (is_Disabled(other) || !is_YG_able_to_knit(other))) other++;
+    if (other > YG_All.Nb) other = 0;
+    const i32 first = Adapt.Param.YGs[0];
+    if (Adapt.Param.Nb_Systems < 1 || !first || first > YG_All.Nb_R) { // right guides knit all transitions
+        Adapt.Param.YGs[0] = static_cast<i16>(other);
         Adapt.Param.Nb_Systems = 1;
     }
     if (PressOn.YG_Nb < 1) { // without any usable guide the list stays empty, and a press-on is refused
-        PressOn.YG_List[0] = first_Usable(YG_All.Nb);
-        PressOn.YG_Nb = PressOn.YG_List[0] != 0;
+        PressOn.YG_List[0] = other;
+        PressOn.YG_Nb = other != 0;
     }
     if (adapt && press_on)
         get_Alarm_Confirmation(ALARM_GUIDES_UNUSABLE, TXT_CHECK_BOTH_GUIDES, ASK_OK);

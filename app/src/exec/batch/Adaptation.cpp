@@ -123,7 +123,14 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
     return written;
 }
 
-// 1 written, 0 nothing to do, -1 a weaving guide is in the way, -2 all guides are switched off or out of service.
+// Whether there is a guide to knit the transition, or no need for one. When all right guides are switched off it is a
+// left one, which can't go out again: the new panel must use it too.
+static bool has_Guide() {
+    const i32 g = guide(0);
+    return Adapt.Right_YGs[g] || Adapt.New_Panel.YG_Used[g] || !(Adaptation_Work() || Adapt.Busy_YGs[g]);
+}
+
+// 1 written, 0 nothing to do, -1 a weaving guide is in the way, -2 no guide can knit the transition.
 static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
     Adapt.First_Pass = Adapt.Before_Knit = 1;
     Adapt.With_Comb = 0;
@@ -149,7 +156,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
             Demaillage(&t);
             written = 1;
         }
-    } else if (!guide(0)) {
+    } else if (!has_Guide()) {
         return -2;
     } else {
         read_Positions(positions);
