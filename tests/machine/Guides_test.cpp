@@ -127,6 +127,19 @@ TEST_F(GuideRuns, a_program_runs_with_all_guides_out_of_service) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// Going on with such a run after a power failure, with the guides in service again, drove them against their stops.
+TEST_F(GuideRuns, a_run_with_all_guides_out_of_service_is_not_saved) {
+    may_Notice = "stitches without yarn|lost their loops";
+    set_RunBattery_With(1);
+    ALIM_FAULT_Ctrl = 1;
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Enabled = 0;
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(0, get_SavedPanel_State());
+}
+
 // The last needles are cut out, so guides stop earlier. A cam guide stays beside the guide that it carries.
 using CutNeedles = Samples;
 TEST_P(CutNeedles, move_cam_guides_too) {

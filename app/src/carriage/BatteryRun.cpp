@@ -274,13 +274,20 @@ static u8 save_Places(bool guides, bool racking) {
     return BatteryRun_Save_File();
 }
 
+// False in a trial run with all guides out of service: once they are back, none stands where the panel needs it.
+static bool has_Guides() {
+    bool any = !YG_All.With_Motor || !YG_All.Enable;
+    for (i32 i = 1; i <= YG_All.Nb; i++) any |= is_Guide_Fitted(i);
+    return any;
+}
+
 void runBattery_saveState() {
     const T_CmdStruct* pass = executed_Pass();
     // Only a pass that can be found again in the program is saved: not after the last pass of a piece, and not in the
     // passes between two panels, which are generated each time. Nor passes that were inserted for yarn traps; a run may
     // end in one when the power fails after the operator has stopped it.
     if (Work.RunBattery_Activated != 1 || !(Work.Stop & STOP_NOW) || !Work.RunBattery_Enable || !pass ||
-        !is_trap_clear())
+        !is_trap_clear() || !has_Guides())
         return;
     snprintf(Work.SavedPanel_Name, sizeof Work.SavedPanel_Name, "%s", name_of_Panel().c_str());
     Work.Saved_Place = static_cast<u16>(current_Sample().Bed_Offset + 1);
