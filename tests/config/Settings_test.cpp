@@ -298,11 +298,14 @@ TEST(Security, OlderFilesGetTheirAirInput) {
 }
 
 TEST(Sample, AfterACrashNoProgramIsLoaded) {
-    set_Config("<Sample Name=\"model1.pms\" Pieces_Done=\"12\"/>\n");
+    set_Config("<Sample Name=\"model1.pms\" Pieces_Done=\"12\" Offset_Center=\"25\" "
+               "Offset_Stitch_Global=\"15\"/>\n");
     write_File(CRASH_MARKER, "x");
     EXPECT_EQ(init_Variables_Knit(), 0);
     EXPECT_STREQ(Sample.Name, "");
     EXPECT_EQ(Work.Pieces_Done, 0);
+    EXPECT_EQ(25, Sample.Offset_Center);
+    EXPECT_EQ(0, Stitch.Offset_Stitch_Global) << "a new program would take it over";
     // The name stays until the operator has loaded the program again.
     for (const bool cut_Again : {true, false}) {
         if (!cut_Again) remove(CRASH_MARKER);

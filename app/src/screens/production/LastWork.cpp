@@ -29,6 +29,8 @@ constexpr i32 DEZ_BATCH = 2;
 
 const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT},
                           {"Left_Out", &Sample.Left_Out, "", SET_DIRECT}};
+// Where two articles lie: the only setting of a program that its file does not have.
+const T_Setting SHIFT[] = {{"Offset_Center", &Sample.Offset_Center, 0, SET_DIRECT}};
 
 void reset_Work() {
     Sample.Current = 0;
@@ -104,10 +106,10 @@ i32 open_LastWork() {
 i32 init_Variables_Knit() {
     reset_Work();
     remove_Halves();
-    read_Settings({"Sample"}, SAMPLE_SETTINGS);
     // The power has failed, or the application has crashed, perhaps because of this program.
     if (ctrl_FilePresence(CRASH_MARKER) == 1) {
         read_Settings({"Sample"}, NAME);
+        read_Settings({"Sample"}, SHIFT); // the others may be old, and a new program would take them over
         // Without a name the one noted earlier stays: that program was not loaded again yet.
         if (Sample.Name[0]) std::strcpy(Sample.Left_Out, Sample.Name);
         Sample.Name[0] = 0;
@@ -120,6 +122,7 @@ i32 init_Variables_Knit() {
     read_Settings({"Sample"}, NAME);
     read_Settings({"Sample"}, SAMPLE_COUNTERS);
     Work.Pieces_ToDo = std::clamp<i32>(Work.Pieces_ToDo, 0, PIECES_MAX);
+    read_Settings({"Sample"}, SAMPLE_SETTINGS);
     Sample.Current = 0;
     Package.Nb = 0;
     Package.Batch = 0;
