@@ -74,7 +74,7 @@ struct T_LoadUpMot {
     i16 Pos = 0, Pos_Needle = 0, Pos_Cnt = 0; // mm, needles, counts
     u8 Enable = 0;
     i16 Offset = 0;
-    u16 ID_Cmd = 0, ID_Sec = 0; // LOAD_UP_MOT_CMD_0 or _1, LOAD_UP_MOT_SEC_0 or _1
+    u16 ID_Cmd = 0, ID_Sec = 0, ID_Init = 0; // LOAD_UP_MOT_..._0 or _1: motor, safety and home input
     i16 Type = 0;
     u8 Front = 0;
 };
@@ -85,12 +85,15 @@ struct T_LoadUp {
     u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000;
     i16 Bound_Min = -2000, Bound_Max = 2000, Down_NbSteps = 20, Up_NbSteps = 0;
     i16 Length_Min = 5, Disable_Length = 20; // mm; the second in needles without motors
-    T_LoadUpMot Mot[2] = {{0, "1", 0, 0, 0, 0, 0, 87, 86, 0, 1}, {0, "2", 0, 0, 0, 0, 0, 90, 89, 0, 0}};
+    T_LoadUpMot Mot[2] = {{0, "1", 0, 0, 0, 0, 0, 87, 86, 88, 0, 1},
+                          {0, "2", 0, 0, 0, 0, 0, 90, 89, 91, 0, 0}};
     u8 Enable = 1, Move = 0;          // in use; output option
     u16 Disable_Cnt = 0, Min_Cnt = 0; // kept free at the edges and beside guides; the shortest use
     u8 Recalc = 0;                    // reposition in the next pass (C)
     T_LoadUpRange Range;              // of DIR_LOADUP_RANGE (C)
 };
 inline T_LoadUp LoadUp;
-// The place of this motor in LoadUp.Mot.
-inline i32 LoadUp_Motor(u16 component) { return component == LoadUp.Mot[1].ID_Cmd; }
+// The place in LoadUp.Mot of this motor, or of that with this home input.
+inline i32 LoadUp_Motor(u16 component) {
+    return component == LoadUp.Mot[1].ID_Cmd || component == LoadUp.Mot[1].ID_Init;
+}

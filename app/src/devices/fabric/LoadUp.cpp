@@ -135,7 +135,7 @@ static bool declare_Outputs() {
     return declare_Component(LOAD_UP_CMD_L, anchor(TRANSF_CMD_S1_B), "CAR_Back", "OUT", output, 1) || added;
 }
 
-static bool declare_Motor(const T_LoadUpMot& motor, u16 home) {
+static bool declare_Motor(const T_LoadUpMot& motor) {
     const char* board = motor.Front ? "CAR_Front" : "CAR_Back";
     const char* name = COMPONENTS_TABLE_Names[motor.ID_Cmd];
     const bool added = declare_Component(motor.ID_Cmd, anchor(TRANSF_CMD_S1_F), board, "MOT_STP", 3, 1);
@@ -153,17 +153,17 @@ static bool declare_Motor(const T_LoadUpMot& motor, u16 home) {
         for (const auto& velocity : VELOCITIES)
             write_Attribute(PARAM_COMP_TABLE_Names[velocity.Param], SET_WORD, *velocity.Field);
         for (const char* ramp : {"Ramp_Init", "Ramp"}) write_Attribute(ramp, "LOAD_UP_MOT_RAMP");
-        write_Attribute("ID_St_Init", COMPONENTS_TABLE_Names[home]);
+        write_Attribute("ID_St_Init", COMPONENTS_TABLE_Names[motor.ID_Init]);
     }
-    const bool inputs = declare_Component(home, anchor(TRANSF_CMD_S1_F), board, "IN", 20, 0);
+    const bool inputs = declare_Component(motor.ID_Init, anchor(TRANSF_CMD_S1_F), board, "IN", 20, 0);
     return declare_Component(motor.ID_Sec, anchor(TRANSF_CMD_S1_F), board, "IN", 12, 0) || inputs || added;
 }
 
 static bool declare_Components() {
     if (!LoadUp.With_Motor) return declare_Outputs();
     for (u32 id = LOAD_UP_SEC_R; id <= LOAD_UP_CMD_L; id++) remove_Component(id);
-    const bool first = declare_Motor(LoadUp.Mot[0], LOAD_UP_MOT_INIT_0);
-    return declare_Motor(LoadUp.Mot[1], LOAD_UP_MOT_INIT_1) || first;
+    const bool first = declare_Motor(LoadUp.Mot[0]);
+    return declare_Motor(LoadUp.Mot[1]) || first;
 }
 
 i32 update_Variables_LoadUp() {
@@ -247,8 +247,7 @@ i32 init_LoadUp_All() {
 
 static bool is_Up(const T_LoadUpMot& motor) { // after its initialisation, or where a row raises it
     // The board of a motor that is switched off may count from anywhere: nothing has initialised the motor.
-    if (!motor.Enable)
-        return get_In_Static(&motor == LoadUp.Mot ? LOAD_UP_MOT_INIT_0 : LOAD_UP_MOT_INIT_1) == 1;
+    if (!motor.Enable) return get_In_Static(motor.ID_Init) == 1;
     i16 place = 0;
     return get_Mot_Position_Static(motor.ID_Cmd, &place) == 0 &&
            (place == 0 || place == bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset));

@@ -25,14 +25,9 @@ i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
         std::min(std::max<i32>(position, LoadUp.Bound_Min - offset), LoadUp.Bound_Max - offset));
 }
 
-static i32 motor_of(const T_CmdEntry* command) { // of the motor or its home input
-    const u16 component = component_of(command);
-    return component == LoadUp.Mot[1].ID_Cmd || component == LOAD_UP_MOT_INIT_1;
-}
-
 static void raise_Alarm(const T_CmdEntry* command, u8 fault) {
     stop_for_Fault();
-    disp_Alarm_LoadUp_Mot(LoadUp.Mot[motor_of(command)].ID_Cmd, fault);
+    disp_Alarm_LoadUp_Mot(component_of(command), fault);
     manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
 }
 
@@ -46,6 +41,7 @@ static struct {
 } By_Hand[2];
 static T_CmdHandler Go_On; // bus reader: what follows when all motors are back
 
+static i32 motor_of(const T_CmdEntry* command) { return LoadUp_Motor(component_of(command)); }
 static auto& by_Hand(const T_CmdEntry* command) { return By_Hand[motor_of(command)]; }
 
 // The motor may stand in the way of a guide: restore_LoadUp will send it up.
@@ -159,7 +155,7 @@ static void send_Back(i32 motor) {
 
 // The operator may switch off a motor that fails, and lift its foot by hand. Only the home input knows that it is up.
 static void ask_Home(i32 motor) {
-    const u16 home = motor == 0 ? LOAD_UP_MOT_INIT_0 : LOAD_UP_MOT_INIT_1;
+    const u16 home = LoadUp.Mot[motor].ID_Init;
     if (!component_exists(home)) return send_Back(motor);
     send_Now([=](i32 buffer, T_Chain& chain) {
         T_CmdEntry* ask = chain.add(cmd_getIn(buffer, boards_of(home), home, POS_NOW));
