@@ -166,13 +166,9 @@ static i32 check_Foot(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     const i32 motor = motor_of(command);
     if (By_Hand[motor].Place == UNTOUCHED || is_On_Its_Way(motor)) return 0; // MAN was pressed twice
-    if (answer->is_Error() || !(answer->pP[2] & 1)) {
-        send_Back(motor);
-        return 0;
-    }
-    end_Wait(command);
-    By_Hand[motor].Place = UNTOUCHED;
-    return Go_On(command);
+    if (answer->is_Error() || !(answer->pP[2] & 1)) return send_Back(motor), 0;
+    By_Hand[motor].Moved = 0;
+    return note_Back(command);
 }
 
 bool restore_LoadUp(T_CmdHandler go_On) {
