@@ -268,22 +268,24 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
 }
 
 // Guides move no further out than the traps and the carriage's travel.
-static bool is_On_Rail(i32 place) {
-    return place >= std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch() &&
-           place <= std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
-}
+struct T_Rail {
+    i32 Right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
+    i32 Left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
+    bool has(i32 place) const { return place >= Right && place <= Left; }
+};
 
-bool is_Trap_Missing(const T_YG& guide) { return is_Usable(guide) && !is_On_Rail(guide.Mot.Pos); }
+bool is_Trap_Missing(const T_YG& guide) { return is_Usable(guide) && !T_Rail().has(guide.Mot.Pos); }
 
 // Aborts the pass when a guide would leave the rail, or move beyond the other guide of its track: a damaged program may
 // name any needle.
 static void check_Rail() {
+    const T_Rail rail;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG &yg = YG[i], &other = YG[yg.SameTrack];
         if (!is_Usable(yg)) continue;
         const bool shares = yg.Right && yg.SameTrack && is_Usable(other);
         const auto fits = [&](auto place) {
-            return is_On_Rail(yg.*place) && !(shares && yg.*place >= other.*place);
+            return rail.has(yg.*place) && !(shares && yg.*place >= other.*place);
         };
         if (fits(&T_YG::Pos_StartOfPass) && fits(&T_YG::Pos_EndOfKnit) && fits(&T_YG::Pos_EndOfPass))
             continue;
