@@ -148,14 +148,12 @@ void give_Up_Guides() {
 
 bool are_Guides_Ready() {
     if (!YG_All.With_Motor || !YG_All.Enable) return true;
-    if (State.Process == YG_MOT_SAVED) {
-        cancel_Delay(State.idxDelayedAction);
-        restore_YarnGuides_Mot_State();
-        return State.Process == YG_MOT_READY;
-    }
-    if (State.Process != YG_MOT_READY) return false;
+    if (are_Guides_Asked()) return false;
     cancel_Delay(State.idxDelayedAction);
-    if (!Pass_Begun) save_YarnGuides_Mot_State(); // reads where they are: some may not have arrived
+    if (State.Process == YG_MOT_SAVED)
+        restore_YarnGuides_Mot_State();
+    else if (!Pass_Begun)
+        save_YarnGuides_Mot_State(); // reads where they are: some may not have arrived
     return State.Process == YG_MOT_READY;
 }
 
