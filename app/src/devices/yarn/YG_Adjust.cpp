@@ -240,7 +240,8 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
     }
     if (ctrl_Power() != 1) return -1;
     // A cam guide moves together with its guide (bring_Partner), which may run on another track.
-    for (i32 moved : {guide, is_YG_type_cam(YG[guide].Type) ? YG[guide].Linked : 0})
+    const i32 partner = is_YG_type_cam(YG[guide].Type) ? YG[guide].Linked : 0;
+    for (i32 moved : {guide, partner})
         if (clear_Track(moved) != 0) return -1;
     bool exchanged; // the ends are the wrong way round: the old ones are kept
     {
@@ -255,9 +256,9 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
         send_Scale(mot.ID_St, scale);
         update_Conf_OnSlave(mot.ID_St, IDP::MaxErrSync, YG_All.Mot.MaxErrSync);
     }
-    const i32 status = init_Mot_Shifted_Static(mot.ID_St, 1, mot.Pos, nullptr), partner = YG[guide].Linked;
+    const i32 status = init_Mot_Shifted_Static(mot.ID_St, 1, mot.Pos, nullptr);
     if (status != 0) return show_Guide_Status(status, mot.ID_St);
-    if (is_YG_type_cam(YG[guide].Type) && partner) {
+    if (partner) {
         const u16 motor = YG[partner].Mot.ID_St;
         if (const i32 back = go(motor, YG[partner].Mot.Pos); back != 0) return show_Guide_Status(back, motor);
     }
