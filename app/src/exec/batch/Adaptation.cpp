@@ -130,7 +130,7 @@ static bool has_Guide() {
     return Adapt.Right_YGs[g] || Adapt.New_Panel.YG_Used[g] || !(Adaptation_Work() || Adapt.Busy_YGs[g]);
 }
 
-// 1 written, 0 nothing to do, -1 a weaving guide is in the way, -2 no guide can knit the transition.
+// 1 written, 0 nothing to do; below 0: minus the comment that says why the new panel can't follow.
 static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
     Adapt.First_Pass = Adapt.Before_Knit = 1;
     Adapt.With_Comb = 0;
@@ -140,7 +140,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
     Init_DEZBuffer();
     set_FloatParam_Adapt();
     compare_Panels();
-    if (is_Track_Taken()) return -1;
+    if (is_Track_Taken()) return -TXT_WEAVING_ON_SAME_TRACK;
     if (!NC_Adaptation_without_Knit())
         for (i32 g = 1; g <= YG_All.Nb; g++)
             if (is_An_Adapt_YGs(g) && !Adapt.New_Panel.YG_Used[g]) Adapt.Out_YGs[g] = 1;
@@ -157,7 +157,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
             written = 1;
         }
     } else if (!has_Guide()) {
-        return -2;
+        return -TXT_CHECK_TRANSITION_GUIDES;
     } else {
         read_Positions(positions);
         init_conflicts(positions, &record, Adapt.Needle_Offset);
@@ -184,9 +184,7 @@ i32 write_Adaptation(i32 old_slot, i32 new_slot, i32* obstacle) {
         init_Adaptation_Struct();
         std::copy_n(free_Guides, YG_MAX, Adapt.Free_YGs);
     }
-    *obstacle = Adapt.Full || written == -2 ? TXT_CHECK_TRANSITION_GUIDES
-                : written < 0               ? TXT_WEAVING_ON_SAME_TRACK
-                                            : 0;
+    *obstacle = Adapt.Full ? TXT_CHECK_TRANSITION_GUIDES : std::max(-written, 0);
     Adapt.Spare_Full = Adapt.Full = 0;
     return *obstacle ? 0 : written;
 }
