@@ -5,6 +5,7 @@
 #include "exec/sequences/Sequences.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
+#include "program/Guides.h"
 #include "program/Package.h"
 #include "program/Writer.h"
 #include "records/KeyCodes.h"
@@ -21,8 +22,7 @@ static bool is_Possible(u32 mode) {
         disp_Bounds_Error_PressOn(-1);
         return false;
     }
-    for (i32 g = 1; g <= YG_All.Nb; g++) {
-        if (YG[g].Type != GUIDE_WEAVING) continue;
+    if (is_Machine_With_Weaving_YG()) {
         clear_Menu();
         if (ctrl_Init_Carriage()) return false;
     }
