@@ -304,11 +304,25 @@ TEST(PowerFailure, of_a_machine_with_solenoid_guides_saves_the_piece) {
     EXPECT_EQ("saved", play_Leg("comb", "110 0 failure"));
 }
 
+static i32 put_Out_Of_Service(const std::string& guides) {
+    const std::string edit = "s/ Disabled=\"[^\"]*/ Disabled=\"" + guides + "/";
+    return std::system(("sed -i '" + edit + "' /home/user/save/config/config.txt").c_str());
+}
+
 // It would come out of its trap for a stripe.
 TEST(PowerFailure, of_a_machine_with_a_guide_out_of_service_saves_the_piece) {
     ASSERT_EQ(0, chdir("/"));
-    ASSERT_EQ(0, std::system("sed -i 's/ Disabled=\"\"/ Disabled=\"9\"/' /home/user/save/config/config.txt"));
+    ASSERT_EQ(0, put_Out_Of_Service("9"));
     EXPECT_EQ("saved", play_Leg("stripes", "25 0 failure"));
+}
+
+// It was repaired before the piece goes on.
+TEST(PowerFailure, a_guide_that_is_in_service_again_goes_to_its_trap) {
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, put_Out_Of_Service("6"));
+    EXPECT_EQ("saved", play_Leg("jersey", "5 0 failure"));
+    ASSERT_EQ(0, put_Out_Of_Service(""));
+    EXPECT_EQ("done", play_Leg("jersey", "0 0 none"));
 }
 
 TEST(PowerFailure, guides_stay_in_their_places_however_often_the_piece_goes_on) {

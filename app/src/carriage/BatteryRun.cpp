@@ -372,9 +372,26 @@ bool hmi_manage_Saved_Panel(i32 runKind) {
     return true;
 }
 
+// A guide that was out of service when the panel was saved has no place in it. Now it is in service again: it is homed
+// and goes to its trap. True when there is such a guide.
+static bool add_Repaired_Guides() {
+    bool any = false;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& saved = Work.Saved_YG[i];
+        if (saved.Enabled || !YG[i].Enabled) continue;
+        const i16 trap = YG[i].Mot.Pos;
+        Work.Saved_YG_End[i] = {trap, trap};
+        saved.Pos_EndOfWork = saved.Pos_StartOfPass = saved.Pos_EndOfPass = saved.Pos_EndOfKnit = trap;
+        saved.Enabled = 1;
+        any = true;
+    }
+    return any;
+}
+
 i32 find_Saved_Guides() {
     if (!Work.SavedPanel_State || !YG_All.With_Motor) return 0;
     if (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1]) return 0;
+    if (add_Repaired_Guides()) Work.Saved_Moved = 1;
     const u8 moved = Work.Saved_Moved.exchange(1); // in the file, in case the power fails while they move
     BatteryRun_Save_File();
     Work.Saved_Moved = moved;
