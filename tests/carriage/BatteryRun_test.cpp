@@ -18,6 +18,7 @@ static void make_Panel() {
     Work.Saved_YG[3].Pos_EndOfWork = -17;
     Work.Saved_YG[3].Type = GUIDE_WEAVING;
     std::strcpy(Work.Saved_YG[64].YarnFeeder, "3 4");
+    Work.Saved_YF[12] = {{1, 35530, 20, 60}, {1, 7, 65535, 90, 35530, 120}, 1};
     Work.Saved_Racking = {104, -338};
     Work.Saved_Place = 72;
     Work.Saved_Moved = 0;
@@ -56,6 +57,10 @@ TEST(SavedPanel, comes_back_as_it_was) {
     EXPECT_EQ(-17, Work.Saved_YG[3].Pos_EndOfWork);
     EXPECT_EQ(2, Work.Saved_YG[3].Type);
     EXPECT_STREQ("3 4", Work.Saved_YG[64].YarnFeeder);
+    EXPECT_EQ(0, Work.Saved_YF[11].Prog_Set);
+    EXPECT_EQ(1, Work.Saved_YF[12].Prog_Set);
+    EXPECT_EQ(35530, Work.Saved_YF[12].State.Work);
+    EXPECT_EQ(120, Work.Saved_YF[12].Evol.Target_Value);
     EXPECT_EQ(-338, Work.Saved_Racking.MotPos);
     EXPECT_EQ(72, Work.Saved_Place);
     EXPECT_EQ(0, Work.Saved_Moved);

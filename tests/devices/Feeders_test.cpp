@@ -77,6 +77,19 @@ TEST_F(Feeders, ramp_up_row_by_row) {
     EXPECT_FALSE(YF[1].Evol.Active);
 }
 
+// After a power failure the saved panel goes on in the middle of a ramp; the boards have the settings of a new run.
+TEST_F(Feeders, go_on_with_what_the_program_had_set) {
+    pass();
+    YF[1].Evol = {1, 0, 5, 20, 40, 40};
+    YF[1].Prog_Set = 1;
+    pass(10);
+    EXPECT_EQ(pass(11), (Sent{{YF_BACK, 24}}));
+    const T_YF_Run saved[13] = {{}, YF[1]};
+    static_cast<T_YF_Run&>(YF[1]) = {{YF_BACK, 60, 20, 20, 60, 20, 20}};
+    go_On_YarnFeeders(saved);
+    EXPECT_EQ(pass(12), (Sent{{YF_WORK, 60}, {YF_STANDBY, 20}, {YF_BACK, 24}, {-1, YF_BACK}, {YF_BACK, 28}}));
+}
+
 TEST_F(Feeders, reads_lists_of_feeders_and_turns_yarn_lengths_into_stitches) {
     i32 feeders[12];
     YF_All.Nb = 12;

@@ -13,6 +13,7 @@
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/yarn/GuideWork.h"
+#include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
@@ -109,6 +110,21 @@ static void image_Guide(T_ImageCursor& c, T_YG& g) {
           g.Offset_10th_mm_Cnt, g.Enabled, g.YarnFeeder);
 }
 
+// What the program has set, in the place of guide 0. Older versions left these two first lines 0.
+static void image_Feeders(T_ImageCursor& c, T_YF_Run (&feeders)[13]) {
+    const auto each = [&](auto image) { std::for_each(feeders + 1, std::end(feeders), image); };
+    each([&](T_YF_Run& f) { c(f.Prog_Set); });
+    each([&](T_YF_Run& f) { c(f.Evol.Active); });
+    each([&](T_YF_Run& f) {
+        for (i32* value : {&f.State.Mode, &f.State.Work, &f.State.StBy, &f.State.Back, &f.Evol.Start_Row,
+                           &f.Evol.End_Row, &f.Evol.Start_Value, &f.Evol.Target, &f.Evol.Target_Value}) {
+            u16 word = static_cast<u16>(*value);
+            c(word);
+            if (!c.Store) *value = word;
+        }
+    });
+}
+
 static void image_Level(T_ImageCursor& c, T_Level& level) {
     c.all(level.Seq_Num, level.Step_Num, level.Step_Pos, level.Step_Len, level.Bour_Nb, level.Bour_Size,
           level.Dir_Nb, level.Dir_Size, level.Kind);
@@ -122,7 +138,9 @@ static void image_Work(u8* image, T_Work& w, bool store) {
           w.SavedPanel_Name);
     for (auto& guide : w.Saved_YG_End) c.all(guide.Pos_End, guide.Pos_Stop);
     c(w.Saved_Moved);
-    for (size_t i = 0; i < YG_MAX; i++) {
+    c.seek(312);
+    image_Feeders(c, w.Saved_YF);
+    for (size_t i = 1; i < YG_MAX; i++) {
         c.seek(312 + GUIDE_SIZE * i);
         image_Guide(c, w.Saved_YG[i]);
     }
@@ -300,6 +318,7 @@ void runBattery_saveState() {
         motor.Mvt_Async_Nb_Last = motor.Mvt_Async_Nb = 0;
         motor.Mvt_Async = nullptr;
     }
+    std::copy_n(pass->YF_Copy, std::size(pass->YF_Copy), Work.Saved_YF);
     Work.Saved_LoadUp = pass->LoadUp;
     Work.Saved_Racking_MotPos = pass->Racking.MotPos;
     Work.Saved_Racking_Value = pass->Racking.Value;
@@ -475,6 +494,7 @@ u8 get_restorePanel_Traverse() {
         YarnTrap.TrapMot[i].Request = static_cast<u16>(Work.Saved_Trap[i].Request);
         YarnTrap.TrapMot[i].Sel_Choice = Work.Saved_Trap[i].Sel_Choice;
     }
+    go_On_YarnFeeders(Work.Saved_YF);
     LoadUp.Range = Work.Saved_LoadUp;
     Pass_Begun = 0;
     save_Places(false, false); // the first pass moves the guides and the bed

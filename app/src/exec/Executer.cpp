@@ -244,6 +244,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         const bool goesOn = FnCalc() != 0;
         follow_Fabric(calc_Pass());
         std::copy_n(YG, YG_All.Nb + 1, calc_Pass().YG_Copy);
+        std::copy_n(YF, std::size(YF), calc_Pass().YF_Copy);
         // An aborted pass is not handed over: this waits until the operator has seen the alarm, which ends the run.
         while (is_Run_Going() && (CmdManage.READ_NextIndex != NEXT_OPEN || Work.Pass_Aborted)) {
             follow_Saved_Panel();

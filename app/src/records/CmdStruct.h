@@ -114,6 +114,14 @@ struct T_YF_Setting { // tensions of one yarn feeder
     i32 Mode = 0, Work = 0, StBy = 0, Back = 0, Work_Val = 0, StBy_Val = 0, Back_Val = 0;
     u16 Pos = 0;
 };
+struct T_YF_Run {       // how far a run is with one yarn feeder
+    T_YF_Setting State; // last sent (M, C)
+    struct {            // tension ramp (C)
+        u8 Active = 0;
+        i32 Start_Row = 0, End_Row = 0, Start_Value = 0, Target = 0, Target_Value = 0;
+    } Evol;
+    u8 Prog_Set = 0; // the run has set it (C)
+};
 struct T_YF_Pass {
     i32 Nb = 0;
     T_YF_Setting Set[20];
@@ -203,6 +211,7 @@ struct T_CmdStruct : T_Course, T_PassRequests {
     i32 Trap_Word[YG_MAX] = {},
         Trap_Mvt[YG_MAX] = {}; // FromTrap_Request and Trap.Mvt before or in the pass; kept
     T_YG YG_Copy[YG_MAX];      // guide records after the pass; kept
+    T_YF_Run YF_Copy[13];      // the same of the yarn feeders; kept
     T_CmdSystem S[3];          // per knitting system
     T_YF_Pass YF[13];
     i32 Elem_Nb = 0;

@@ -46,6 +46,7 @@ struct T_Work {
     } Saved_YG_End[YG_MAX] = {}; // of each guide: place after the saved pass, place where it stands
     Atomic<u8> Saved_Moved;      // 1 = the guides may stand elsewhere: their motors are initialised anew
     T_YG Saved_YG[YG_MAX];
+    T_YF_Run Saved_YF[13]; // yarn feeders
     struct {
         i32 Value;
         i16 MotPos;

@@ -73,16 +73,10 @@ struct T_YF_All {
 };
 inline T_YF_All YF_All;
 
-struct T_YF {
+struct T_YF : T_YF_Run {
     u8 Exists = 0, Coupled = 0;
-    i32 YG = 0, YarnNum = 1; // its guide, which yarn
-    T_YF_Setting State;      // last sent (M, C)
-    struct {                 // tension ramp (C)
-        u8 Active = 0;
-        i32 Start_Row = 0, End_Row = 0, Start_Value = 0, Target = 0, Target_Value = 0;
-    } Evol;
+    i32 YG = 0, YarnNum = 1;                                         // its guide, which yarn
     Atomic<i32> OffsetTension = 0, BackTension = 0, WorkTension = 0; // own values, 0 = the general one
-    u8 Prog_Set = 0;                                                 // the run has set it (C)
     Atomic<i32> LFA;                                                 // yarn-length reference (R, M)
 };
 inline T_YF YF[13];

@@ -54,7 +54,9 @@ void set_YF_Tension_State(i32 feeder, i32 slot, i32 tension, i32 offset); // rec
 i32 OffsetTension_YF(i32 feeder, i32 tension); // what the feeder's settings add to a tension
 i32 init_YarnFeeder(i32 slot, u8 answer);      // all to one slot and its mode; the first failure
 i32 init_YarnFeeder_4_Knitting();              // at the start of every program; calculation thread
-i32 calc_YarnFeeder(T_CmdEntry** tail);        // the pass; calculation thread
+// A saved panel goes on: its first pass gives the feeders what the program had set before the power failure.
+void go_On_YarnFeeders(const T_YF_Run (&saved)[13]);
+i32 calc_YarnFeeder(T_CmdEntry** tail); // the pass; calculation thread
 // Builds the command that sets the feeder's tension for a guide's way to (0) or from (1) its trap, and stores it in
 // `link`. 0 = the guide has no feeder.
 u8 set_YarnFeeder_tension(T_CmdEntry** link, i32 guide, u8 from_trap);

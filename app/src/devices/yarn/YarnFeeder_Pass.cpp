@@ -85,17 +85,18 @@ static void build_Start(i32 buffer, i32 f, bool with_length, T_Chain& chain) {
     set_YF_LFA_Value(f, 0);
 }
 
-static bool Start_Refused; // a feeder has refused its first settings: the first pass sends them again
+// The first pass sends all settings again: a feeder has refused them at the start, or a saved panel goes on.
+static bool Send_Again;
 
 i32 init_YarnFeeder_4_Knitting() {
-    Start_Refused = false;
+    Send_Again = false;
     if (!YF_All.With || !YF_All.Coupled) return 0;
     constexpr u32 EACH = 20000000, MORE = 100000000; // sixths of microseconds
     bool told = false;
     const auto tell = [&](i32 status) { // only the first failure; the machine knits without the feeders
         if (status != 0 && !told) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_OK);
         told |= status != 0;
-        Start_Refused = told;
+        Send_Again = told;
     };
     for (const u16 board : {YARN_FEEDER_1, YARN_FEEDER_7}) {
         if (!component_exists(board)) continue;
@@ -112,6 +113,14 @@ i32 init_YarnFeeder_4_Knitting() {
         return chain.pFirst;
     }));
     return 0;
+}
+
+void go_On_YarnFeeders(const T_YF_Run (&saved)[13]) {
+    for (i32 f = 1; f <= YF_All.Nb; f++) {
+        if (!saved[f].Prog_Set) continue;
+        static_cast<T_YF_Run&>(YF[f]) = saved[f];
+        Send_Again = true;
+    }
 }
 
 // ---- Passes
@@ -241,7 +250,7 @@ static void read_Length(T_CmdEntry** tail, i32 f) {
 
 i32 calc_YarnFeeder(T_CmdEntry** tail) {
     if (!YF_All.With || !YF_All.Coupled) return 0;
-    const bool again = std::exchange(Start_Refused, false);
+    const bool again = std::exchange(Send_Again, false);
     for (i32 f = 1; f <= YF_All.Nb; f++) {
         if (!YF[f].Coupled || !has_Guide(YF[f])) continue;
         if (again) send_Setting(tail, f, std::exchange(YF[f].State, {YF_MODE_NONE, -1, -1, -1}));
