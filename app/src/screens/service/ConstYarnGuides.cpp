@@ -3,6 +3,7 @@
 #include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/sequences/PressSettings.h"
+#include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
 #include "records/Machine.h"
@@ -35,11 +36,20 @@ static i32 take_OutOfService() {
     const auto is_Chosen = [&](i32 guide) {
         return std::find(chosen.begin(), chosen.end(), guide) != chosen.end();
     };
+    // Guides that may stand outside their traps: the other guide of the track, or the load-up, would meet them. Not by
+    // pos_actcnt_YG: after a motor has failed, that tells where it was sent.
+    u8 left[YG_MAX] = {};
+    const auto enable = [&](i32 guide, u8 on) {
+        T_YG& yg = YG[guide];
+        left[guide] = yg.Enabled && !on && std::abs(yg.Pos_EndOfWork - yg.Mot.Pos) > Cnt.Per_Needle;
+        yg.Enabled = on;
+    };
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (is_YG_type_cam(YG[i].Type)) continue; // switched with the guide that it carries
-        YG[i].Enabled = !is_Chosen(i);
-        if (is_YG_type_with_cam(YG[i].Type)) YG[YG[i].Linked].Enabled = YG[i].Enabled;
+        enable(i, !is_Chosen(i));
+        if (is_YG_type_with_cam(YG[i].Type)) enable(YG[i].Linked, YG[i].Enabled);
     }
+    disp_Unmanaged_YarnGuide(left, ASK_OK); // from now on they count as parked: the operator takes them there
     // The next run phases and initialises all guides again.
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
     return take_OutOfSequences(chosen);
