@@ -99,7 +99,7 @@ TEST_F(PressOnPasses, TakeTheGuidesToTheEdges) {
         Racking.Pos = run % 5 == 0 ? 104 : 100;
         for (i32 g = 1; g <= YG_All.Nb; g++) {
             YG[g].SameTrack = run % 3 == 0 ? (g + 5) % 12 + 1 : 0;
-            Positions[g] = rand() % 3 ? YG[g].Mot.Pos : needle_Pos(20 + rand() % 560);
+            Positions[g] = rand() % 3 ? YG[g].Mot.Pos.load() : needle_Pos(20 + rand() % 560);
         }
         for (i32 g = 1; g <= 6; g++) { // two on a track cannot pass each other
             const i32 other = YG[g].SameTrack;

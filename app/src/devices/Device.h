@@ -46,7 +46,7 @@ bool declare_Component(u16 component, u16 anchor, const char* board, const char*
 // A parameter that all motors of a device share. "config.txt" keeps it with each motor's component.
 struct T_MotorParam {
     u32 Param;
-    u16* Field;
+    Atomic<u16>* Field;
     u16 Default;
     bool On_Board; // the motor's board needs it too
 };

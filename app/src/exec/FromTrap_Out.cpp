@@ -21,7 +21,7 @@ static i16 picker_Rest(bool ready) {
     const i16 clear = ready ? YarnPick.Pos_2 : YarnPick.Pos_3;
     if (Comb.With && Comb.Type == 1) return Comb.Mvt == 0 || !ready ? clear : i16{0};
     if (!Comb.KeepOnNeedleBed) return YarnPick.Pos_2;
-    return Comb.State < 1 ? clear : YarnPick.Pos_3;
+    return Comb.State < 1 ? clear : YarnPick.Pos_3.load();
 }
 
 static i32 carry(u16* pYG_Num, T_CmdEntry** tail) {

@@ -302,7 +302,7 @@ static void expect_Guide(i32 guide, i32 pos) { YG[guide].Pos_EndOfWork = YG[guid
 static void expect_Waiting_Guides() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const bool waits = !Adapt.Free_YGs[i] && Adapt.Park_Pos[i] != -1;
-        expect_Guide(i, waits ? needle_Pos(Adapt.Park_Pos[i]) : YG[i].Mot.Pos);
+        expect_Guide(i, waits ? needle_Pos(Adapt.Park_Pos[i]) : YG[i].Mot.Pos.load());
     }
 }
 

@@ -42,7 +42,7 @@ static T_Moves go(i32 guide, i32 from, i32 to, T_Where where = BESIDE, bool mirr
     }
     const T_Distances apart = distances_Of(yg, guide, mirrored);
     const T_CarriedMove move = move_Carried(buffer(), guide, from + apart.Way, to, to + apart.Way,
-                                            where == HOME ? cam->Mot.Pos : to + apart.Rest, yg.FromTrap_Vel);
+                                            where == HOME ? +cam->Mot.Pos : to + apart.Rest, yg.FromTrap_Vel);
     return {move.Fetch, move.Settle};
 }
 

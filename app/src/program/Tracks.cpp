@@ -38,7 +38,7 @@ i16 calc_dist_same_track(i32 guide) {
     const i32 partner = YG[guide].SameTrack, grid = YG_All.Selvedge_Next;
     if (partner < 1) return 0;
     const bool weaving = is_YG_Weaving(guide) || is_YG_Weaving(partner);
-    const i32 least = weaving ? cnt_of_mm(130) : YG_All.Dist_SameTrack_Cnt;
+    const i32 least = weaving ? cnt_of_mm(130) : +YG_All.Dist_SameTrack_Cnt;
     i32 distance = (least - grid / 2) / grid * grid + grid / 2;
     while (distance < least) distance += grid;
     return static_cast<i16>(distance);
@@ -59,7 +59,7 @@ static i16 calc_Pos_Bound_YG_OnSameTrack(i32 guide, const i16* positions) {
     const i32 shift = is_Past(side, clear, now) ? clear - now : 0;
     const i32 pos =
         farther(side, now, find_park_pos_free(guide, now + round_park_pos(guide, shift), positions));
-    return is_Past(side, pos, end_Of(side).trap_Limit()) ? yg.Mot.Pos : static_cast<i16>(pos);
+    return is_Past(side, pos, end_Of(side).trap_Limit()) ? yg.Mot.Pos.load() : static_cast<i16>(pos);
 }
 
 void calc_Pos_Bound_YG_OnSameTrack_if_Conflict(i32 guide, i16* positions) {

@@ -14,7 +14,7 @@ struct T_Comb {
     i32 Offset = 3, Sel_Length = 6;
     i32 FirstNeedle = 2, Needle_Dist = 4;
     i32 PressOff_Nb = 10;
-    u8 Enable = 0;
+    Atomic<u8> Enable;
     u16 Tork_Balance = 0, Tork_Init = 50, Tork_Min = 50, Tork_Rise = 0; // 0..4000
     Atomic<u8> Wait, Sec;        // the start of the run waits for the comb; its safety input tripped (C, R)
     Atomic<i32> Mvt, State = -1; // phase of the run; place: -1, 0 home, 1..4, 5 over the bed (M, C, R)
@@ -25,8 +25,8 @@ struct T_Comb {
     Atomic<i32> Loop_Nb;                                // loops left at place 3 (C, R)
     T_ModDefParam Torque_Dir, Torque;                   // of DIR_COMB_TORQUE; of the passes (M, C)
     Atomic<u8> Loop_Active;
-    Atomic<i32> Loop_Left;  // C, R
-    u8 KeepOnNeedleBed = 1; // guides stay in their traps while the comb holds
+    Atomic<i32> Loop_Left;          // C, R
+    Atomic<u8> KeepOnNeedleBed = 1; // guides stay in their traps while the comb holds
 };
 inline T_Comb Comb;
 
@@ -40,11 +40,11 @@ struct T_Comb_Pos_2 {
 inline T_Comb_Pos_2 Comb_Pos_2;
 
 struct T_TkDw_Up {
-    i32 Freq = 125;                    // speed factor
+    Atomic<i32> Freq = 125;            // speed factor
     i32 Fast_Time = 5, Slow_Time = 60; // seconds of a pull
     T_ModDefParam Fast, Speed;         // speeds of a pull, at AUTO and after a stop
     T_ModDefParam Standard; // of passes without a program's own: Speed, or from the run page (M, C)
-    i16 Open_Pos = 25, Open_Pos_Eff = 25; // opening: configured, wanted in use (get_TkDw_Up_Opening)
+    Atomic<i16> Open_Pos = 25, Open_Pos_Eff = 25; // opening: configured, wanted in use (get_TkDw_Up_Opening)
     u8 Button_With = 0;
     i16 Manual_Speed = 20;
     T_ModDefParam PressOff;            // speed (M, C)
@@ -71,24 +71,26 @@ inline T_TkDw_Low TkDw_Low;
 struct T_LoadUpMot {
     u8 With = 0;
     char Name[7] = "";
-    i16 Pos = 0, Pos_Needle = 0, Pos_Cnt = 0; // mm, needles, counts
+    i16 Pos = 0;                     // mm
+    Atomic<i16> Pos_Needle, Pos_Cnt; // the same in needles, in counts
     u8 Enable = 0;
     i16 Offset = 0;
     u16 ID_Cmd = 0, ID_Sec = 0, ID_Init = 0; // LOAD_UP_MOT_..._0 or _1: motor, safety and home input
-    i16 Type = 0;
+    Atomic<i16> Type;
     u8 Front = 0;
 };
 struct T_LoadUp {
     i32 Pos_R = 0, Pos_L = 0; // travel extension: mm, counts
-    i16 Pos_R_Cnt = 0, Pos_L_Cnt = 0;
+    Atomic<i16> Pos_R_Cnt, Pos_L_Cnt;
     u8 With_Motor = 0; // motors, not outputs
-    u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000;
-    i16 Bound_Min = -2000, Bound_Max = 2000, Down_NbSteps = 20, Up_NbSteps = 0;
+    Atomic<u16> Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000;
+    Atomic<i16> Bound_Min = -2000, Bound_Max = 2000;
+    i16 Down_NbSteps = 20, Up_NbSteps = 0;
     i16 Length_Min = 5, Disable_Length = 20; // mm; the second in needles without motors
     T_LoadUpMot Mot[2] = {{0, "1", 0, 0, 0, 0, 0, 87, 86, 88, 0, 1},
                           {0, "2", 0, 0, 0, 0, 0, 90, 89, 91, 0, 0}};
     u8 Enable = 1, Move = 0;          // in use; output option
-    u16 Disable_Cnt = 0, Min_Cnt = 0; // kept free at the edges and beside guides; the shortest use
+    Atomic<u16> Disable_Cnt, Min_Cnt; // kept free at the edges and beside guides; the shortest use
     u8 Recalc = 0;                    // reposition in the next pass (C)
     T_LoadUpRange Range;              // of DIR_LOADUP_RANGE (C)
 };

@@ -12,13 +12,13 @@ struct T_StitchMot { // RL front, LR front, RL back, LR back of each system
     Atomic<i32> Init_Status, Lost_Steps;
 };
 struct T_Stitch {
-    u32 Nb_Mot = 1;       // motors per bed
-    u8 EndOfCourse_0 = 0; // 1 = the motors go back to Offset behind the last needle
-    i16 Offset = 0;
-    u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000, IDP_CurrMax = 1000;
+    u32 Nb_Mot = 1;           // motors per bed
+    Atomic<u8> EndOfCourse_0; // 1 = the motors go back to Offset behind the last needle
+    Atomic<i16> Offset;
+    Atomic<u16> Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000, IDP_CurrMax = 1000;
     T_StitchMot Mot[12];                                  // 4 * System.Nb in use
-    i16 PosMvtTo_0[6] = {};                               // distance from the last needle to that move
-    i16 Bound_Min = 0, Bound_Max = 0;                     // values ever sent
+    Atomic<i16> PosMvtTo_0[6];                            // distance from the last needle to that move
+    Atomic<i16> Bound_Min, Bound_Max;                     // values ever sent
     Atomic<i16> Offset_R, Offset_L, Offset_Stitch_Global; // added to the stitches
 };
 inline T_Stitch Stitch;
@@ -46,10 +46,10 @@ inline u8 is_Sinker_active() { return Sinker.With && Sinker.Enable && Sinker.Nb 
 
 struct T_Clean {
     Atomic<i32> idxDelayedAction = -1;
-    u8 Enable = 1;
-    i32 Nb = 40;        // passes
-    Atomic<u8> State;   // M, C, R
-    i32 NbPassTodo = 0; // C
+    Atomic<u8> Enable = 1;
+    Atomic<i32> Nb = 40; // passes
+    Atomic<u8> State;    // M, C, R
+    i32 NbPassTodo = 0;  // C
 };
 inline T_Clean Clean;
 
@@ -73,8 +73,8 @@ inline T_Buzzer Buzzer;
 
 struct T_Greasing {
     u8 With = 0;
-    u16 Delay = 24;   // hours
-    Atomic<i32> Next; // M, R
+    Atomic<u16> Delay = 24; // hours
+    Atomic<i32> Next;       // M, R
 };
 inline T_Greasing Greasing;
 

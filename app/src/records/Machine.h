@@ -85,14 +85,15 @@ inline T_System System;
 
 struct T_Car_Speed {
     i16 Vel_Min = 20, Vel_Max = 130; // bounds of every speed
-    Atomic<i16> Vel_Man = 25;
-    i16 Vel_Init = 25, Vel_Init_Cpt = 40, Vel_Adjust_Cpt = 20;
-    i16 CarDecel_Pos_R = 1, CarDecel_Cnt_R = 0, CarDecel_Pos_L = 32767, CarDecel_Cnt_L = 0; // needle, count
-    i16 CarDecel_Vel = 25, CarDecel_RampLimit = 80;
-    u8 Anticipate = 1;
+    Atomic<i16> Vel_Man = 25, Vel_Init = 25;
+    i16 Vel_Init_Cpt = 40, Vel_Adjust_Cpt = 20;
+    i16 CarDecel_Pos_R = 1, CarDecel_Pos_L = 32767; // needles
+    Atomic<i16> CarDecel_Cnt_R, CarDecel_Cnt_L;     // the same in counts
+    Atomic<i16> CarDecel_Vel = 25, CarDecel_RampLimit = 80;
+    Atomic<u8> Anticipate = 1;
     i16 Anticipate_Vel = 25;
     i32 Decel_Coef = 70;
-    i16 RampType = -1;                     // -1 = automatic
+    Atomic<i16> RampType = -1;             // -1 = automatic
     T_ModDefParam Standard, Trap, Service; // standard run, trap passes, service and press-off
     Atomic<i16> Current;                   // speed last commanded
 };

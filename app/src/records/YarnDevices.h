@@ -33,16 +33,16 @@ struct T_TrapMot {
     T_YarnTrapUnit* Unit = nullptr;
     u16 Request = 0;                        // T_TrapRequest of the program (C)
     i32 Sel_Choice = 1;                     // selector 0 or 1 (C)
-    u16 Sel_Start_Cnt = 0, Sel_End_Cnt = 0; // selection zone from the bed end
+    Atomic<u16> Sel_Start_Cnt, Sel_End_Cnt; // selection zone from the bed end
 };
 
 struct T_YarnTrap {
     u8 With_OnBed = 0, With_UnderBed = 0;
     i32 Nb_R = 0, Nb_L = 0;
-    i32 Offset_First_R = 91, Offset_First_L = 50, Offset_Next = 16, Sel_Length = 3; // mm
-    u16 Offset_First_R_Cnt = 0, Offset_First_L_Cnt = 0, Offset_Next_Cnt = 0;        // counts, signed in sums
-    i32 Stitch_Hold = 0, Stitch_Cut = 0;
-    u8 OpenWithAir = 1;
+    Atomic<i32> Offset_First_R = 91, Offset_First_L = 50, Offset_Next = 16, Sel_Length = 3; // mm
+    Atomic<u16> Offset_First_R_Cnt, Offset_First_L_Cnt, Offset_Next_Cnt; // counts, signed in sums
+    Atomic<i32> Stitch_Hold, Stitch_Cut;
+    Atomic<u8> OpenWithAir = 1;
     T_YarnTrapUnit Mot_R, Mot_L;
     T_TrapMot* TrapMot = nullptr; // Nb_R + Nb_L + 1 entries: i = trap i; Nb_R + j = trap 128 + j
 };
@@ -56,10 +56,11 @@ inline T_TrapMot* find_TrapMot(i32 trap) { // null = there is no such trap
 
 struct T_YarnPick {
     i32 Offset_R = 0, Offset_L = 0; // mm from the bed end
-    i16 Offset_R_Cnt = 0, Offset_L_Cnt = 0;
-    i16 Pos_Max = 2000, Vel = 1000;
-    u8 Enable = 0;
-    i16 Pos_1 = 0, Pos_2 = 0, Pos_3 = 240;
+    Atomic<i16> Offset_R_Cnt, Offset_L_Cnt;
+    i16 Pos_Max = 2000;
+    Atomic<i16> Vel = 1000;
+    Atomic<u8> Enable;
+    Atomic<i16> Pos_1, Pos_2, Pos_3 = 240;
     Atomic<u8> Vac_R, Vac_L; // suction is on (C, R)
     u8 CarPos_FromTrap_R = 0, CarPos_ToTrap_R = 0, CarPos_FromTrap_L = 0, CarPos_ToTrap_L = 0; // C
 };

@@ -29,10 +29,10 @@ constexpr i32 YG_MOT_READY = 0, YG_MOT_SAVING = 1, YG_MOT_SAVED = 2, YG_MOT_REST
 struct T_YG_All {
     u8 With_Motor = 0; // motorised guides, else solenoids
     struct {
-        u16 Vel_Init = 40, Speed_1 = 30, Speed_2 = 75, Speed_3 = 120; // motor speeds
-        u16 Den = 5;                                                  // count-to-step divisor
-        u16 MaxErrSync = 0; // largest synchronisation error, counts; Per_Needle * Gauge / 2
-        struct {            // saving of the motor states; main, calculation and reader thread
+        Atomic<u16> Vel_Init = 40, Speed_1 = 30, Speed_2 = 75, Speed_3 = 120; // motor speeds
+        u16 Den = 5;                                                          // count-to-step divisor
+        Atomic<u16> MaxErrSync; // largest synchronisation error, counts; Per_Needle * Gauge / 2
+        struct {                // saving of the motor states; main, calculation and reader thread
             Atomic<i32> NbWait = 0, idxDelayedAction = -1;
             Atomic<i32> Process = YG_MOT_READY;
         } State;
@@ -48,10 +48,10 @@ struct T_YG_All {
     i32 Dist_SameTrack = 100;               // mm, least distance of two guides on one track
     i32 Lengthening = 8;                    // mm, yarn lengthening
     Atomic<u16> Extend_R_Cnt, Extend_L_Cnt; // the same in counts
-    u16 Dist_SameTrack_Cnt = 0, Lengthening_Cnt = 0;
+    Atomic<u16> Dist_SameTrack_Cnt, Lengthening_Cnt;
     Atomic<u8> Enable = 1;                              // guides are moved
     Atomic<i32> Selvedge_First = 10, Selvedge_Next = 6; // needles: fabric to parked guide, to the next
-    u8 ToTrap_End = 1;                                  // guides go to the traps at the end of work
+    Atomic<u8> ToTrap_End = 1;                          // guides go to the traps at the end of work
     Atomic<u8> Mot_Init_Flags[2];                       // phased, initialised
     u32 New_Board_Soft = 0;                             // the boards take motor steps
     u8 Auto_Adjust = 0, Popup = 1;
@@ -112,7 +112,7 @@ struct T_YG : T_YarnFeeding_Offsets {
     struct {
         u16 ID_St = 0;                               // motor component
         i16 Offset_R = 0, Offset_L = 0;              // motor steps at Cnt.Pos_First, Cnt.Pos_Last
-        i16 Pos_Needle = 0, Pos = 0;                 // park position at the trap: needle, count
+        Atomic<i16> Pos_Needle, Pos;                 // park position at the trap: needle, count
         Atomic<u32> State = 0;                       // 0, YG_MOT_PHASED, YG_MOT_INITIALISED
         Atomic<u8> Not_Saved = 0;                    // the board refused to save the motor's state
         u32 Mvt_Async_Nb_Last = 0, Mvt_Async_Nb = 0; // moves of the last pass, of this one

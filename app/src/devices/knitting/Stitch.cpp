@@ -242,7 +242,7 @@ static T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16
     if (param && is_Sample_MultiArticle(Sample.Current))
         target =
             static_cast<i16>(target + (param->Number >= SECOND_ARTICLE ? Stitch.Offset_L : Stitch.Offset_R));
-    target = std::max(std::min(target, Stitch.Bound_Max), Stitch.Bound_Min);
+    target = std::max<i16>(std::min<i16>(target, Stitch.Bound_Max), Stitch.Bound_Min);
     return cmd_Move(buffer, component, target, velocity, STITCH_MOT_RAMP, 0, function, position);
 }
 

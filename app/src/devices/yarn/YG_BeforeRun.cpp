@@ -147,7 +147,8 @@ static void choose_Moving(T_Clearing& c) {
 static i16 fit(i32 guide, i32 pos) {
     const i32 side = side_Of(YG[guide]);
     const T_End end = end_Of(side);
-    return is_Past(side, pos, end.at(end.Pick - cnt_of_mm(10))) ? YG[guide].Mot.Pos : static_cast<i16>(pos);
+    return is_Past(side, pos, end.at(end.Pick - cnt_of_mm(10))) ? YG[guide].Mot.Pos.load()
+                                                                : static_cast<i16>(pos);
 }
 
 static bool is_On_Track_of_Reserved(const T_Clearing& c, i32 guide) {

@@ -48,11 +48,11 @@ static void tell_Motors(u32 parameter, u16 value) {
 static i32 edit_Speeds() {
     auto& mot = YG_All.Mot;
     char text[13];
-    snprintf(text, sizeof text, "%u %u %u", mot.Speed_1, mot.Speed_2, mot.Speed_3);
+    snprintf(text, sizeof text, "%u %u %u", +mot.Speed_1, +mot.Speed_2, +mot.Speed_3);
     if (get_String_Value_FromHMI(TXT_GUIDE_SPEEDS, text, sizeof text - 1, 1, 0) != 1) return 0;
     i32 entered[3] = {-1, -1, -1}, lowest = 10, changes = 0;
     sscanf(text, "%i %i %i", &entered[0], &entered[1], &entered[2]);
-    u16* const speeds[] = {&mot.Speed_1, &mot.Speed_2, &mot.Speed_3};
+    Atomic<u16>* const speeds[] = {&mot.Speed_1, &mot.Speed_2, &mot.Speed_3};
     for (i32 k = 0; k < 3; k++) {
         if (entered[k] >= lowest && entered[k] <= 200 && entered[k] != *speeds[k]) {
             *speeds[k] = static_cast<u16>(entered[k]);
