@@ -202,8 +202,10 @@ i32 update_Variables_YarnGuides() {
         write("Const", out_of_service);
     }
     for (i32 i = 1; i <= YG_All.Nb; i++) write_Guide(i);
-    YG_All.Nb_Motor = YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
-    for (i32 i = 1; i <= YG_All.Nb; i++) count_Guide(i);
+    if (!is_Machine_Running()) { // a run finds its guides by these numbers, and can't change them
+        YG_All.Nb_Motor = YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
+        for (i32 i = 1; i <= YG_All.Nb; i++) count_Guide(i);
+    }
     calc_Counts();
     if (YG_All.Auto_Adjust) declare_Sensors();
     return 0;
