@@ -317,6 +317,13 @@ TEST_P(TenCams, that_report_their_moves_are_watched_again_one_by_one) {
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(std::string::npos, log().find("non attendu")) << log();
 }
+TEST_P(TenCams, knit_the_stitch_sizes_of_the_program_also_with_the_end_move) {
+    Stitch.EndOfCourse_0 = 1;
+    knit("transfer");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    const std::vector<i32> sizes = moves_of(Stitch.Mot[0].ID_St);
+    EXPECT_EQ(12, std::count(sizes.begin(), sizes.end(), 300));
+}
 INSTANTIATE_TEST_SUITE_P(, TenCams, testing::Values("ten_cams"));
 
 // It has failed, not moved.

@@ -192,8 +192,9 @@ static void add_Guides(T_CmdSystem& s, u16 bits, i32 first, i32 last) {
     }
 }
 
-static void set_Stitch(T_CmdStitch& stitch, u16 value) {
-    if (!(stitch.Set && has_Ten_Cams())) {
+// fixed: a transfer with ten cams has set its own stitch size already.
+static void set_Stitch(T_CmdStitch& stitch, bool fixed, u16 value) {
+    if (!fixed) {
         stitch.Set = 1;
         stitch.Value = static_cast<i16>(value);
     }
@@ -210,8 +211,8 @@ static void read_System_Tag(T_CmdStruct& pass, u8 tag, u16 value) {
     case SYSTEM_TUCK_F: return add_Selection(pass, system, true, true, value);
     case SYSTEM_KNIT_B: return add_Selection(pass, system, false, false, value);
     case SYSTEM_TUCK_B: return add_Selection(pass, system, false, true, value);
-    case SYSTEM_STITCH_F: return set_Stitch(s.Stitch_F, value);
-    case SYSTEM_STITCH_B: return set_Stitch(s.Stitch_B, value);
+    case SYSTEM_STITCH_F: return set_Stitch(s.Stitch_F, has_Ten_Cams() && s.SystCams_F == 13, value);
+    case SYSTEM_STITCH_B: return set_Stitch(s.Stitch_B, has_Ten_Cams() && s.SystCams_F == 14, value);
     case SYSTEM_GUIDES_11:
         if (YG_All.Nb_Motor > 10) add_Guides(s, value, 11, 26);
         return;
