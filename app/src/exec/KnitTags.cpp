@@ -181,9 +181,10 @@ static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code) {
 
 // ---- Tags of the step
 
-// Guides that knit with a system: one bit each, the program's guides from `first` to `last`.
+// Guides that knit with a system: one bit each, the program's guides from `first` to `last`. Their numbers may be above
+// those of the machine, which can have fewer guides than the program was made for.
 static void add_Guides(T_CmdSystem& s, u16 bits, i32 first, i32 last) {
-    for (i32 number = std::min(YG_All.Nb, last); number >= first; number--) {
+    for (i32 number = last; number >= first; number--) {
         if (!(bits >> (number - first) & 1)) continue;
         const i32 guide = get_yg_model_to_motor(number);
         if (!my_assert_Abort(guide, "mot_id")) continue;
@@ -213,12 +214,8 @@ static void read_System_Tag(T_CmdStruct& pass, u8 tag, u16 value) {
     case SYSTEM_TUCK_B: return add_Selection(pass, system, false, true, value);
     case SYSTEM_STITCH_F: return set_Stitch(s.Stitch_F, has_Ten_Cams() && s.SystCams_F == 13, value);
     case SYSTEM_STITCH_B: return set_Stitch(s.Stitch_B, has_Ten_Cams() && s.SystCams_F == 14, value);
-    case SYSTEM_GUIDES_11:
-        if (YG_All.Nb_Motor > 10) add_Guides(s, value, 11, 26);
-        return;
-    case SYSTEM_GUIDES_27:
-        if (YG_All.Nb_Motor > 26) add_Guides(s, value, 27, 32);
-        return;
+    case SYSTEM_GUIDES_11: return add_Guides(s, value, 11, 26);
+    case SYSTEM_GUIDES_27: return add_Guides(s, value, 27, 32);
     case SYSTEM_TRANSFER: return add_Transfer(pass, system, value);
     }
 }
