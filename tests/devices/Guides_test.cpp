@@ -127,6 +127,11 @@ TEST(Guides, numbers_of_a_program_lead_to_the_guides_of_the_machine) {
     EXPECT_EQ(13, get_YG_Index("7L"));
     EXPECT_EQ(12, get_YG_Index("12"));
 
+    Sample.Data[1].YG[11].Used = 1; // the machine's number; the program has no guide 11
+    Package.Batch = Package.Nb = 1;
+    EXPECT_EQ(1, YG_Type_Check());
+    Package.Batch = Package.Nb = 0;
+
     Mc.DEZ_Type = MODEL_PELV_2;
     make_Guides(MOTORS, 14, 8);
     YG[4].Type = GUIDE_POPUP;

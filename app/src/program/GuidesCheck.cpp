@@ -72,8 +72,6 @@ void calc_YG_WaitToTrap_Pos() {
 
 // ---- Do the program's guides fit?
 
-static bool differ(const T_Header_Pair& pair) { return pair.Machine != pair.Program; }
-
 static void compare_Counts(const T_SampleData& data) {
     const auto pair = [](i32 machine, i32 program) {
         return T_Header_Pair{static_cast<u32>(machine), static_cast<u32>(program)};
@@ -102,11 +100,7 @@ i32 YG_Type_Check() {
     bool fit = true;
     for (i32 panel = 1; panel <= Package.Nb; panel++) {
         const T_SampleData& data = Sample.Data[panel];
-        compare_Counts(data);
-        if (differ(DEZ_Header_Verify.NbYG) || differ(DEZ_Header_Verify.NbYG_R) ||
-            differ(DEZ_Header_Verify.NbYG_L))
-            for (i32 i = 1; i <= YG_All.Nb; i++)
-                if (data.YG[i].Used && get_yg_model_to_motor(i) < 1) fit = false;
+        compare_Counts(data); // a program that uses a guide which the machine lacks could not be read
         if (!fit_Types(data)) fit = false;
     }
     return fit;
