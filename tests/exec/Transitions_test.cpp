@@ -142,7 +142,7 @@ TEST_F(Transitions, AnyPairOfPanels) {
         const std::string wanted = std::to_string(next.Low + next.Offset - base) + ".." +
                                    std::to_string(next.High + next.Offset - base);
         EXPECT_EQ(bed.ranges(), wanted);
-        if (param.With_Jersey && !Adapt.BigAdaptOffset) { // one bed
+        if (param.With_Jersey) { // one bed
             const bool front = bed.Loop[Needle_Bed::FRONT][size_t(next.Low + next.Offset - base)];
             EXPECT_EQ(bed.loops(), front ? "front " + wanted + " back" : "front back " + wanted);
         }
@@ -169,6 +169,20 @@ TEST_F(Transitions, AnyPairOfPanels) {
         free_Adaptation();
     }
     RecordProperty("selections", most);
+}
+
+// Panels of equal width follow one another without a separation. The transition guide knits its way out on the bed
+// where the fabric hangs.
+TEST_F(Transitions, EqualPanelsStayOnTheirBed) {
+    for (const i32 end : {1, 2})
+        for (const u8 front : {0, 1}) {
+            Adapt.Param.Jersey_Front = front;
+            set_Panels({101, 300, 0, {1, 5}, end}, {101, 300, 0, {5}});
+            create();
+            EXPECT_EQ(bed.loops(), end == 1 ? "front 101..300 back" : "front back 101..300") << i32(front);
+            EXPECT_EQ(bed.Faults, "");
+            free_Adaptation();
+        }
 }
 
 // Beside a panel as wide as the bed a guide has room only in its trap, which then holds its yarn.

@@ -37,11 +37,14 @@ struct T_Transition {
     bool Front = Adapt.Param.Jersey_Front; // bed of a jersey course: where the fabric hangs
     T_YG_Conflicts* Record = nullptr;      // where the guides stand; null: not followed
     bool Step_by_Step = false;             // the fabric gets much wider: waiting guides move along
+    bool In_Jersey = false;                // all fabric hangs on one bed, and stays there
 };
 
 // ---- The two panels (TransitionPanels.cpp)
 u8 New_Panel_With_Comb();
 u8 Finish_On_Jersey(i32 end_kind);
+// Bed on which the old panel has ended, if in jersey.
+inline bool is_Old_Front() { return Adapt.Old_End_Kind != 2 && Adapt.Old_End_Kind != 102; }
 u8 Augmentation_Prevue();         // the new panel has needles that the old one has not
 u8 Diminution_Prevue();           // the old panel has needles that the new one has not
 bool is_Introduced(i32 g);        // the new panel needs this guide, and it is not in the fabric

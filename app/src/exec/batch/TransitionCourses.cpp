@@ -38,12 +38,8 @@ void halves(T_Transition* t, i32 s, i32 g, T_Range range, bool odd_front) {
     interlock(&t->Pass, s, g, odd, even, !odd_front);
 }
 
-static bool is_Jersey_Now() {
-    return (Adapt.Param.Mode == 0 || Adapt.Param.Mode == 1) && Adapt.Param.With_Jersey &&
-           !Is_Big_Adaptation();
-}
 void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range) {
-    if (is_Jersey_Now()) {
+    if (t->In_Jersey) {
         jersey(&t->Pass, s, g, t->Front, use_Sel(range), STITCH_JERSEY, PASS_UNSET);
         return;
     }

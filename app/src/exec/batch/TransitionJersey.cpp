@@ -27,6 +27,7 @@ void Demaillage(T_Transition* t) {
 static void PassageJersey(T_Transition* t) {
     const T_Range all = all_Limits();
     const bool front = t->Front = Adapt.Param.Jersey_Front;
+    t->In_Jersey = true;
     const i32 every = use_Sel(all);
     for (i32 direction : {0, 1}) { // each bed once
         course(t, direction);
@@ -140,7 +141,7 @@ static void ChangePos(const T_Edge& edge, T_Range piece) {
 }
 
 void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
-    t->Front = Adapt.Old_End_Kind != 2 && Adapt.Old_End_Kind != 102;
+    t->Front = is_Old_Front();
     const T_Edge edge = {t};
     const T_AdaptPanel& old = Adapt.Old_Panel;
     const T_Range current = current_Limits();
