@@ -185,6 +185,19 @@ TEST_F(Transitions, EqualPanelsStayOnTheirBed) {
         }
 }
 
+// The old panel has ended on the other bed than the one on which the transition is to end.
+TEST_F(Transitions, AJerseyEdgeEndsOnTheWantedBed) {
+    Adapt.Param.Mode = 1;
+    for (const u8 front : {0, 1}) {
+        Adapt.Param.Jersey_Front = front;
+        set_Panels({101, 200, 0, {5}, front ? 2 : 1}, {81, 220, 0, {5}});
+        create();
+        EXPECT_EQ(bed.loops(), front ? "front 81..220 back" : "front back 81..220");
+        EXPECT_EQ(bed.Faults, "");
+        free_Adaptation();
+    }
+}
+
 // Beside a panel as wide as the bed a guide has room only in its trap, which then holds its yarn.
 TEST_F(Transitions, AGuideWithoutRoomGoesToItsTrap) {
     for (const i32 place : {50, -50}) {

@@ -51,8 +51,8 @@ static i32 Adaptation_Jersey(T_Transition* t) {
     if (!starts_Anew()) {
         if (Augmentation_Prevue() || (has_Hole() && !wants_Guides())) {
             JerseyExec(t, all_Limits(), shift);
-            t->In_Jersey = !Diminution_Prevue();
-            if (Diminution_Prevue()) FinAdaptationJersey(t); // JerseyExec has left loops on both beds then
+            t->In_Jersey = !ends_On_Both();
+            if (ends_On_Both()) FinAdaptationJersey(t);
             return 1;
         }
         if (!wants_Guides()) return 0;

@@ -117,6 +117,7 @@ void Demaillage(T_Transition* t);          // knits the whole old fabric off
 void FinAdaptationJersey(T_Transition* t); // ends the transition with jersey, if the settings say so
 // Widens jersey fabric to the range: a narrow edge moves over the empty needles. shift: of the old panel's zones.
 void JerseyExec(T_Transition* t, T_Range range, i32 shift);
+bool ends_On_Both(); // it leaves loops on both beds: needles go off, or jersey is wanted on the other bed
 
 // ----
 

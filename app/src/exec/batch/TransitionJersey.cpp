@@ -140,6 +140,11 @@ static void ChangePos(const T_Edge& edge, T_Range piece) {
     edge.course(1, window, window, YG_All.Selvedge_Next, PASS_UNSET);
 }
 
+bool ends_On_Both() {
+    return Diminution_Prevue() ||
+           (Adapt.Param.With_Jersey && is_Old_Front() != bool(Adapt.Param.Jersey_Front));
+}
+
 void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
     t->Front = is_Old_Front();
     const T_Edge edge = {t};
@@ -185,12 +190,12 @@ void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
     edge.enter(w);
     edge.course(0, w, w, YG_All.Selvedge_Next);
     edge.course(1, whole, whole, YG_All.Selvedge_Next);
-    if (!Diminution_Prevue())
+    if (!ends_On_Both())
         repeat(t, Adapt.Param.Cycles_Jersey - 1, [&] {
             for (i32 direction : {0, 1}) edge.course(direction, whole, whole, YG_All.Selvedge_Next);
         });
     else
-        for (i32 direction : {0, 1}) { // both beds, for the needles that go off
+        for (i32 direction : {0, 1}) {
             course(t, direction);
             for (i32 k = 0; k < (edge.Two ? 2 : 1); k++) {
                 const i32 out = YG_All.Selvedge_First, further = out + YG_All.Selvedge_Next;
