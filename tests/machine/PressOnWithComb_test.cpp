@@ -45,3 +45,16 @@ INSTANTIATE_TEST_SUITE_P(
                     T_Comb_Guides{16, 12, " >8L2 <8L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1"},
                     T_Comb_Guides{8, 4, " >2L1 >2L2 <2L1 <4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2",
                                   "solenoid_comb"}));
+
+// The distance between waiting guides is set to its maximum: at the ends of the bed they wait nearer to the fabric.
+using WholeBedWithComb = OnMachine<const char*>;
+TEST_P(WholeBedWithComb, is_cast_on) {
+    YG_All.Selvedge_Next = 20;
+    PressOnWithComb.FirstNeedle = 1;
+    PressOnWithComb.LastNeedle = Mc.NbNeedles;
+    start(RUN_PRESSON_COMB);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 400)) << Screen.Alarm.Text;
+    EXPECT_EQ(range(1, Mc.NbNeedles), sim_Fabric());
+}
+INSTANTIATE_TEST_SUITE_P(All, WholeBedWithComb, testing::Values("", "gauge_5", "solenoid_comb"));
