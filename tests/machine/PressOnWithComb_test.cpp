@@ -46,6 +46,17 @@ INSTANTIATE_TEST_SUITE_P(
                     T_Comb_Guides{8, 4, " >2L1 >2L2 <2L1 <4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2",
                                   "solenoid_comb"}));
 
+// The piece is as wide as the bed, and nothing keeps the guides from their traps.
+class PressOnWithCombToTraps : public Machine {};
+TEST_F(PressOnWithCombToTraps, guides_of_one_track_do_not_meet) {
+    Comb.KeepOnNeedleBed = 0;
+    start(RUN_PRESSON_COMB);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 400));
+    for (const i32 guide : {+PressOnWithComb.Hanging.YG, +PressOnWithComb.Ravelling.YG})
+        EXPECT_EQ(pos_Needle(trap_Middle(YG[guide].Trap.Num)), pos_Needle(pos_actcnt_YG(guide))) << guide;
+}
+
 // The distance between waiting guides is set to its maximum: at the ends of the bed they wait nearer to the fabric.
 using WholeBedWithComb = OnMachine<const char*>;
 TEST_P(WholeBedWithComb, is_cast_on) {

@@ -110,20 +110,22 @@ static void code_Hanging(i32 first, i32 last) {
     knit(repeated);
     if (work.Direction) knit(1);
 
-    // Left guides reach their traps in the pass to the left, right ones in the last one. Where they have to wait
-    // beside the needles, the ravelling guide of the same track must have left that side.
-    const bool meet = YG_All.With_Motor && Comb.KeepOnNeedleBed && YG[hanging].SameTrack == ravelling;
-    const bool last_Pass = !is_Left(hanging) || meet;
+    // Left guides reach their traps in the pass to the left, right ones in the last one. A left hanging guide on the
+    // ravelling guide's track goes after that one has left the side: beside the needles, where it waits while the
+    // comb holds the fabric, or to its trap, in a pass to the left of its own.
+    const bool meet = is_Left(hanging) && YG_All.With_Motor && YG[hanging].SameTrack == ravelling;
     work.jersey(all);
-    if (!last_Pass) work.home(hanging);
+    if (is_Left(hanging) && !meet) work.home(hanging);
     if (is_Left(ravelling)) work.home(ravelling);
     work.end();
     if (!is_Left(ravelling)) {
         work.jersey(all);
         work.home(ravelling);
     }
-    if (last_Pass) work.home(hanging);
+    if (meet && !Comb.KeepOnNeedleBed) work.end();
+    if (!is_Left(hanging) || meet) work.home(hanging);
     work.end();
+    if (meet && !Comb.KeepOnNeedleBed) work.end(); // back to the right
 }
 
 i32 Create_PressOnWithComb() {
