@@ -24,7 +24,7 @@ struct Feeders : testing::Test {
         YF[1].BackTension = YF[1].WorkTension = 0;
         YF[1].State.Mode = YF_BACK;
         Sample.Data[Sample.Current].YG[2].Used = 1;
-        Test.Pass.YG_Pos_EndOfPass[2] = 5000;
+        Test.Pass.YG_Pos_EndOfKnit[2] = 5000;
     }
     // What a pass sends: slot and tension, or -1 and the mode.
     using Sent = std::vector<std::pair<i32, i32>>;
@@ -49,9 +49,9 @@ struct Feeders : testing::Test {
 TEST_F(Feeders, follow_their_guide) {
     EXPECT_EQ(pass(), (Sent{{YF_BACK, 60}})); // the guide knits: its feeder leaves standby
     EXPECT_EQ(pass(), Sent{});
-    Test.Pass.YG_Pos_EndOfPass[2] = 0; // the guide rests
+    Test.Pass.YG_Pos_EndOfKnit[2] = 0; // the guide rests
     EXPECT_EQ(pass(), (Sent{{YF_BACK, 20}}));
-    Test.Pass.YG_Pos_EndOfPass[2] = 5000;
+    Test.Pass.YG_Pos_EndOfKnit[2] = 5000;
     YF[1].OffsetTension = 5;
     EXPECT_EQ(pass(),
               (Sent{{YF_WORK, 65}, {YF_STANDBY, 25}, {YF_BACK, 65}})); // changed settings reach all slots

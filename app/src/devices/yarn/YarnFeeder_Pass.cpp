@@ -147,8 +147,8 @@ static void send_Mode(T_CmdEntry** tail, i32 f, u16 position, i32 mode) {
     YF[f].State.Mode = mode;
 }
 
-static bool is_Guide_Working(i32 guide) {
-    const i16 end = calc_Pass().YG_Pos_EndOfPass[guide];
+static bool is_Guide_Working(i32 guide) { // also when it goes home at the end of the pass
+    const i16 end = calc_Pass().YG_Pos_EndOfKnit[guide];
     return Sample.Data[Sample.Current].YG[guide].Used && end != 0 && end != YG[guide].Mot.Pos;
 }
 
@@ -286,6 +286,7 @@ u8 set_YarnFeeder_tension(T_CmdEntry** link, i32 guide, u8 from_trap) {
             break;
         }
     }
+    YF[f].State.Back_Val = -1; // the next pass sends its own
     *link = cmd_YF_Set_Tension(CmdManage.CALC_CurrentIndex, ANSWER_WANTED, f, POS_NOW, YF_BACK,
                                effective(f, tension));
     return 1;
