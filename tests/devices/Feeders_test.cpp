@@ -13,6 +13,7 @@ struct Feeders : testing::Test {
     T_TestPass Test;
     void SetUp() override {
         YG_All.Nb = 3;
+        YG_All.With_Motor = 1;
         YG = new T_YG[4];
         for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[4];
         YF_All = {};
@@ -52,6 +53,10 @@ TEST_F(Feeders, follow_their_guide) {
     Test.Pass.YG_Pos_EndOfKnit[2] = 0; // the guide rests
     EXPECT_EQ(pass(), (Sent{{YF_BACK, 20}}));
     Test.Pass.YG_Pos_EndOfKnit[2] = 5000;
+    YG_All.With_Motor = 0; // a solenoid guide: its state tells whether it is in its trap
+    EXPECT_EQ(pass(), Sent{});
+    YG[2].State = YG_STOP_L;
+    EXPECT_EQ(pass(), (Sent{{YF_BACK, 60}}));
     YF[1].OffsetTension = 5;
     EXPECT_EQ(pass(),
               (Sent{{YF_WORK, 65}, {YF_STANDBY, 25}, {YF_BACK, 65}})); // changed settings reach all slots
@@ -88,6 +93,13 @@ TEST_F(Feeders, go_on_with_what_the_program_had_set) {
     static_cast<T_YF_Run&>(YF[1]) = {{YF_BACK, 60, 20, 20, 60, 20, 20}};
     go_On_YarnFeeders(saved);
     EXPECT_EQ(pass(12), (Sent{{YF_WORK, 60}, {YF_STANDBY, 20}, {YF_BACK, 24}, {-1, YF_BACK}, {YF_BACK, 28}}));
+}
+
+TEST_F(Feeders, rest_while_their_guide_is_out_of_service) {
+    YG[2].Enabled = 0;
+    EXPECT_EQ(pass(), Sent{});
+    YG[2].Enabled = 1;
+    EXPECT_EQ(pass(), (Sent{{YF_BACK, 60}}));
 }
 
 TEST_F(Feeders, reads_lists_of_feeders_and_turns_yarn_lengths_into_stitches) {

@@ -147,9 +147,12 @@ static void send_Mode(T_CmdEntry** tail, i32 f, u16 position, i32 mode) {
     YF[f].State.Mode = mode;
 }
 
-static bool is_Guide_Working(i32 guide) { // also when it goes home at the end of the pass
+// Also a guide that goes home at the end of the pass.
+static bool is_Working(i32 guide) {
+    const T_YG& yg = YG[guide];
+    if (!YG_All.Enable || !yg.Enabled || !Sample.Data[Sample.Current].YG[guide].Used) return false;
     const i16 end = calc_Pass().YG_Pos_EndOfKnit[guide];
-    return Sample.Data[Sample.Current].YG[guide].Used && end != 0 && end != YG[guide].Mot.Pos;
+    return YG_All.With_Motor ? end != 0 && end != yg.Mot.Pos : is_At_Stop(yg);
 }
 
 static void rest(T_CmdEntry** tail, i32 f) {
@@ -254,7 +257,7 @@ i32 calc_YarnFeeder(T_CmdEntry** tail) {
     for (i32 f = 1; f <= YF_All.Nb; f++) {
         if (!YF[f].Coupled || !has_Guide(YF[f])) continue;
         if (again) send_Setting(tail, f, std::exchange(YF[f].State, {YF_MODE_NONE, -1, -1, -1}));
-        if (!is_Guide_Working(YF[f].YG)) {
+        if (!is_Working(YF[f].YG)) {
             rest(tail, f);
             continue;
         }
