@@ -69,6 +69,8 @@ TEST_F(Feeders, take_what_the_program_says_and_keep_it) {
     own.Set[1] = {YF_MODE_NONE, -1, 25, -1, -1, -1, -1, 1234};
     EXPECT_EQ(pass(), (Sent{{YF_WORK, 300}, {-1, YF_WORK}, {YF_STANDBY, 25}}));
     EXPECT_EQ(pass(), Sent{});
+    YF_All.OffsetTension = YF[1].OffsetTension = -15; // no tension gets below 0
+    EXPECT_EQ(pass(), (Sent{{YF_WORK, 270}, {YF_STANDBY, 0}, {YF_BACK, 0}}));
 }
 
 TEST_F(Feeders, ramp_up_row_by_row) {

@@ -16,13 +16,15 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
+#include <algorithm>
 #include <utility>
 
 static bool is_Fitted(i32 feeder) { return component_exists(YARN_FEEDER_1 + feeder - 1); }
 static i32 value_of(i32 tension) { return get_ParamValue(static_cast<u16>(tension)); }
 
-i32 OffsetTension_YF(i32 feeder, i32 tension) {
-    return value_of(tension) < 1 ? 0 : YF_All.OffsetTension + YF[feeder].OffsetTension;
+i32 OffsetTension_YF(i32 feeder, i32 tension) { // no tension gets below 0
+    const i32 value = value_of(tension);
+    return value < 1 ? 0 : std::max(-value, YF_All.OffsetTension + YF[feeder].OffsetTension);
 }
 static i32 effective(i32 feeder, i32 tension) {
     return value_of(tension) + OffsetTension_YF(feeder, tension);
