@@ -84,6 +84,27 @@ TEST_F(Feeders, ramp_up_row_by_row) {
     EXPECT_FALSE(YF[1].Evol.Active);
 }
 
+TEST_F(Feeders, have_the_tension_of_the_program_when_their_guide_comes_back) {
+    Test.Pass.YF[1].Nb = 1;
+    Test.Pass.YF[1].Set[0] = {YF_WORK, 70, -1, -1, -1, -1, -1, 0};
+    EXPECT_EQ(pass(), (Sent{{YF_WORK, 70}, {-1, YF_WORK}}));
+    u8& used = Sample.Data[Sample.Current].YG[2].Used;
+    used = 0;
+    EXPECT_EQ(pass(), (Sent{{-1, YF_BACK}}));
+    used = 1;
+    EXPECT_EQ(pass(), (Sent{{YF_BACK, 70}}));
+}
+
+TEST_F(Feeders, keep_the_tension_that_the_program_gives_a_resting_guide) {
+    u8& used = Sample.Data[Sample.Current].YG[2].Used;
+    used = 0;
+    Test.Pass.YF[1].Nb = 1;
+    Test.Pass.YF[1].Set[0] = {YF_WORK, 70, -1, -1, -1, -1, -1, 0};
+    EXPECT_EQ(pass(), Sent{});
+    used = 1;
+    EXPECT_EQ(pass(), (Sent{{YF_BACK, 70}}));
+}
+
 // After a power failure the saved panel goes on in the middle of a ramp; the boards have the settings of a new run.
 TEST_F(Feeders, go_on_with_what_the_program_had_set) {
     pass();

@@ -167,6 +167,15 @@ static void rest(T_CmdEntry** tail, i32 f) {
         send_Tension(tail, f, position, YF_BACK, standby);
         feeder.State.Back_Val = standby;
     }
+    // The guide comes back in this mode, with the tension that the program gave it, also while it rested.
+    if (feeder.State.Mode == YF_WORK && feeder.Prog_Set) feeder.State.Back = feeder.State.Work;
+    const T_YF_Pass& pass = calc_Pass().YF[f];
+    for (i32 i = 0; i < pass.Nb; i++) {
+        const i32 tension = std::max(pass.Set[i].Work, pass.Set[i].Back);
+        if (tension < 0) continue;
+        feeder.State.Back = tension;
+        feeder.Prog_Set = 1;
+    }
     if (feeder.State.Mode != YF_BACK) send_Mode(tail, f, position, YF_BACK);
 }
 
