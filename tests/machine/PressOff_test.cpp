@@ -126,6 +126,19 @@ TEST_F(TwoBacks, knit_a_program_of_their_own) {
     EXPECT_EQ("", sim_Fabric());
 }
 
+TEST_F(TwoBacks, stay_two_when_they_are_spared) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    PressOff.SampleBased = 1;
+    for (i32 again = 0; again < 2; again++) {
+        start(RUN_PRESSOFF);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 200));
+        EXPECT_EQ("179..238 379..438", sim_Fabric());
+        EXPECT_EQ(200, Press_Off_Read_Offset_MA());
+    }
+}
+
 // Pressed on while old fabric hangs between them.
 TEST_F(TwoBacks, are_pressed_off_with_the_old_fabric_between_them) {
     may_Notice = "without yarn|believes"; // three ranges are recorded as one

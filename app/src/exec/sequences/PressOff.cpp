@@ -120,8 +120,17 @@ static void note_Fabric(T_CmdStruct& pass) {
     for (i32 n = from; n <= to; n++) {
         if (is_Selected(n) || (n > left && n < second)) continue;
         if (!pass.Needle_R) pass.Needle_R = static_cast<i16>(n);
-        pass.Needle_L = static_cast<i16>(n);
+        if (n > left && pass.Needle_R <= left) { // some of both articles is left
+            if (!pass.MultiArticle) pass.Art2_First = n;
+            pass.MultiArticle = 1;
+            pass.Art2_Last = n;
+        } else {
+            pass.Needle_L = static_cast<i16>(n);
+        }
     }
+    pass.Art1_First = pass.Needle_R;
+    pass.Art1_Last = pass.Needle_L;
+    pass.Art_Dist = pass.Art2_First - pass.Art1_First;
     if (right == -1 && pass.Needle_R) pass.Needle_R = pass.Needle_L = -1;
 }
 
