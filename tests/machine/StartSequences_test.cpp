@@ -435,6 +435,15 @@ TEST_F(Articles, come_and_go) {
     change("two_backs", "jersey", 0);
 }
 
+// Old fabric then ends so close to the new articles that no guide can wait between them.
+TEST_F(Articles, move_by_almost_their_distance) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Sample.Offset_Center = 132;
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ("311..370 511..570", sim_Fabric());
+}
+
 // Articles of any width, whatever was on the needles before, and all of them are pressed off again.
 TEST_F(Articles, differ_in_width) {
     knit("jersey");

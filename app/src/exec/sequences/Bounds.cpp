@@ -250,5 +250,10 @@ u8 is_SameType_Current_Last_PanelMA(i32 slot) {
     }
     i32 first1 = 0, last1 = 0, first2 = 0, last2 = 0;
     calc_Bounds_MultiArticle_CurrentSample(&first1, &last1, &first2, &last2, slot);
-    return PressOff.Bound_R + PressOff.Offset_MA > last1 && first2 > PressOff.Bound_L;
+    const i32 old2 = PressOff.Bound_R + PressOff.Offset_MA;
+    const bool stays = first1 == PressOff.Bound_R && last1 == PressOff.Bound_L && first2 == old2 &&
+                       last2 == Press_Off_Read_Last();
+    // Guides wait between the articles while needles beside the new ones are cleared.
+    return std::min(first2, old2) - std::max<i32>(last1, PressOff.Bound_L) >
+           (stays ? 0 : YG_All.Selvedge_First.load());
 }
