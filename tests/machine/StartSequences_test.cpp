@@ -534,6 +534,15 @@ TEST_F(WovenArticles, come_and_go) {
     change("two_backs", "woven", 0);
 }
 
+// The guides that cast on stand right of the old articles when the weaving ones come to the new ones.
+TEST_F(WovenArticles, move_to_the_left) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Sample.Offset_Center = 60;
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ("239..298 439..498", sim_Fabric());
+}
+
 // The last guides of both sides share a rail, though their numbers differ.
 TEST(PressOnGuides, one_guide_of_each_track_is_taken) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));

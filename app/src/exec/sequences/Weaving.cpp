@@ -105,6 +105,8 @@ void Ins_YG_Weaving_MultiArticle(i32 ground, i32 weaver, const T_Articles& work,
     tube(&pass, 2, a[0].Round, false, nullptr);
     knit_Off(&pass, 3, a[0].Round, a[0].Beside);
     tube(&pass, 1, a[1].Round, true, nullptr);
+    place(&pass, ground, right_of(work.First, 0)); // they may have stayed beside old fabric
+    place(&pass, ground_2, right_of(work.First_2, 0));
     hold_Others(&pass, positions, ours);
     end();
 
