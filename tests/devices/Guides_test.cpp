@@ -192,6 +192,7 @@ TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
         data.YG[guide].Last_Row = static_cast<u16>(20 + guide);
     }
     data.YG[10].Last_Row = 8; // before the comb
+    data.YG[5].First_Row = 5; // the program does not tell its last row
     data.YG[9].Last_Needle = 150;
     data.YG[3].Last_Needle = 250;
     Comb.KeepOnNeedleBed = 1;
@@ -200,6 +201,7 @@ TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
     EXPECT_EQ(94, data.YG[2].Needle_Wait);
     EXPECT_EQ(88, data.YG[1].Needle_Wait);
     EXPECT_EQ(82, data.YG[3].Needle_Wait); // 9 works on its track, far enough away
+    EXPECT_EQ(76, data.YG[5].Needle_Wait);
     EXPECT_EQ(306, data.YG[9].Needle_Wait);
     EXPECT_EQ(0, data.YG[10].Needle_Wait);
     data.YG[3].Last_Needle = 290;

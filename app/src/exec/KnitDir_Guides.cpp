@@ -232,12 +232,13 @@ void dir_Release(const u16* v) {
 enum { CHECK_RIGHT = 1, CHECK_LEFT = 2 };
 
 // The needle where a guide waits before its trap. One that no guide can reach stops the carriage; in programs that the
-// machine writes itself the guide stays nearer to the fabric.
+// machine writes itself, or that don't tell the guide's last row, the guide stays nearer to the fabric.
 static i16 waiting_Needle(i32 guide, i32 sides) {
     const i16 needle = Needle_Model_2_Mac(program().YG[guide].Needle_Wait);
     const i32 right = 2 * YarnPick.Offset_R_Cnt / 3 / Cnt.Per_Needle,
               left = 2 * YarnPick.Offset_L_Cnt / 3 / Cnt.Per_Needle;
-    if (Package.Synth_Panel) return std::clamp<i16>(needle, i16(-right), i16(Mc.NbNeedles + left));
+    if (Package.Synth_Panel || !program().YG[guide].Last_Row)
+        return std::clamp<i16>(needle, i16(-right), i16(Mc.NbNeedles + left));
     if ((sides & CHECK_RIGHT && needle + right < 0) || (sides & CHECK_LEFT && needle > Mc.NbNeedles + left)) {
         stop_Carriage();
         manage_Disp_Alarm_Ins_Appl(APPL_GUIDE_WAIT);

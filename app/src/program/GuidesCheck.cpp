@@ -17,8 +17,10 @@ static bool YG_Alone(const T_SampleYG* program, i32 guide) {
     return partner < 1 || !program[partner].First_Row ||
            program[guide].First_Row >= program[partner].Last_Row;
 }
+// A guide whose last row the program doesn't tell may knit until the end.
 static bool is_After_Comb(const T_SampleData& data, i32 guide) {
-    return data.YG[guide].First_Row && data.Comb_Pass <= data.YG[guide].Last_Row;
+    const T_SampleYG& yg = data.YG[guide];
+    return yg.First_Row && (!yg.Last_Row || data.Comb_Pass <= yg.Last_Row);
 }
 // Whether guide a must wait nearer to the fabric than b.
 static bool YG_Closer(const T_SampleData& data, i32 a, i32 b) {
