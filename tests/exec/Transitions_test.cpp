@@ -209,6 +209,20 @@ TEST_F(Transitions, AGuideWithoutRoomGoesToItsTrap) {
     }
 }
 
+TEST_F(Transitions, SolenoidGuidesOfBothSidesAreTakenAsideAtTheSameSpeed) {
+    YG_All.With_Motor = 0;
+    System.Nb = 2; // the third right guide needs passes of its own
+    set_Panels({101, 300, 0, {3, 4, 5, 12}}, {81, 320, 0, {3, 4, 5, 12}});
+    create();
+    std::vector<i32> speeds;
+    for_Steps(1, [&](const CodedSeq* pass, i32, i32) {
+        if (pass) speeds.push_back(Coded_Pass(*pass).Tag[TAG_SPEED]);
+    });
+    speeds.resize(6); // there and back: twice for the right side, once for the left
+    EXPECT_EQ(speeds, std::vector<i32>(6, SPEED_WITH_AIR)) << program_Text().substr(0, 600);
+    free_Adaptation();
+}
+
 // Two guides knit the jersey edge. The third one waits beside the wider fabric, not over it.
 TEST_F(Transitions, TheThirdGuideMakesWayForAJerseyEdge) {
     Adapt.Param.Mode = 1;

@@ -68,10 +68,10 @@ struct T_Aside {
     explicit T_Aside(const T_Transition& t) : Left(t), Right(t) {
         NullPass(&Left.Pass, 0);
         NullPass(&Right.Pass, 1);
-        Left.Pass.Speed = Right.Pass.Speed = SPEED_WITH_AIR;
     }
     void write() {
         if (System == 1 && !Moves) return;
+        Left.Pass.Speed = Right.Pass.Speed = SPEED_WITH_AIR;
         end(&Left, 0);
         end(&Right, 0);
         System = 1;
