@@ -231,8 +231,12 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     EXPECT_EQ(2, param.Nb_Systems);
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);
     EXPECT_NE(1, param.YGs[0]);
-    for (i32 i = 0; i < 3; i++) {
+    Sample.Data[2].NbYG = 16; // of a transition, which has all guides of the machine
+    Sample.Data[2].NbYG_Right = 8;
+    for (i16 slot : {0, 2, 0}) {
+        Sample.Current = slot;
         save_DEF_File();
+        Sample.Current = 0;
         read_DEF_File();
     }
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);

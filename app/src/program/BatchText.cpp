@@ -192,10 +192,10 @@ i32 read_DEF_File() {
 
 // ---- Writing
 
-// The program's number of a machine guide, 0 = none.
+// The number of a machine guide in the common program, 0 = none. The current program may be a transition.
 static i32 program_Number(i32 guide) {
     for (i32 number = 1; number <= Sample.Data[0].NbYG; number++)
-        if (get_yg_model_to_motor(number) == guide) return number;
+        if (get_yg_model_to_motor(number, 0) == guide) return number;
     return 0;
 }
 

@@ -94,10 +94,12 @@ u8 motor_is_came_model(i32 guide) {
 }
 i32 get_yg_name_id(i32 guide) { return std::atoi(YG[guide].Name + motor_is_came_model(guide)); }
 
-i32 get_yg_model_to_motor(i32 number) {
+i32 get_yg_model_to_motor(i32 number) { return get_yg_model_to_motor(number, Sample.Current); }
+
+i32 get_yg_model_to_motor(i32 number, i32 slot) {
     my_assert(number != 0);
     static constexpr char SIDES_QUILMO[] = "RLLRRLLR";
-    const T_SampleData& data = Sample.Data[Sample.Current];
+    const T_SampleData& data = Sample.Data[slot];
     const i32 n = std::abs(number);
     const bool right = n <= data.NbYG_Right;
     i32 place = right ? n + (YG_All.Nb_Motor_R - data.NbYG_Right) / 2
