@@ -95,7 +95,6 @@ void set_Off(T_CmdEntry* first) {
 // together with which they set off, null = the first of the sequence.
 T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     const T_End end = end_Of(side);
-    if (T_TrapMot* trap = find_TrapMot(YG[a].Trap.Num)) trap->State = TRAP_TO_OPEN;
     T_Moves moves = to_Waiting_Point(a, end.at(b ? end.Pick / 3 : end.Pick / 2));
     T_CmdEntry* const first = moves.First;
     if (with)
@@ -103,13 +102,15 @@ T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     else
         set_Off(first);
     if (b) {
-        if (T_TrapMot* trap = find_TrapMot(YG[b].Trap.Num)) trap->State = TRAP_NOT_READY;
         moves = to_Waiting_Point(b, end.at(2 * end.Pick / 3));
         cam_Of(YG[a]) ? after(first, moves.First) : together(first, moves.First);
     }
     T_CmdEntry* last = moves.Last;
     if (!is_Past(side, YG[b ? b : a].FromTrap_Target, end.at(end.Pick)))
         last = clear_Picker(side, side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1, last);
+    // Only now: where the picker waits depends on the other traps.
+    if (T_TrapMot* trap = find_TrapMot(YG[a].Trap.Num)) trap->State = TRAP_TO_OPEN;
+    if (T_TrapMot* trap = b ? find_TrapMot(YG[b].Trap.Num) : nullptr) trap->State = TRAP_NOT_READY;
     moves = to_Place(a, after(last, move(a, YG[a].FromTrap_Target, YG[a])));
     if (b) moves = to_Place(b, together(moves.First, move(b, YG[b].FromTrap_Target, YG[b])));
     calc_Pass().pCmd_FromTrap_Last = moves.Last;
