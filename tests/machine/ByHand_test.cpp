@@ -204,6 +204,16 @@ TEST_P(SolenoidsByHand, the_carriage_leaves_a_guide_whose_output_was_left_on) {
     EXPECT_EQ(place, sim_Panel("guide 2R"));
 }
 
+TEST_P(SolenoidsByHand, the_phasing_of_the_carriage_motor_switches_guides_off) {
+    keys_Pressed = {KEY_F2};
+    get_Keycode = press_Slowly;
+    EXPECT_EQ(KEY_ESC, hmi_Control_YarnGuides());
+    EXPECT_EQ(1, sim_Output(YG[1].Out_ID[0]));
+    keys_Pressed = {KEY_OK};
+    hmi_Calibrate_CarResolver();
+    EXPECT_EQ(0, sim_Output(YG[1].Out_ID[0]));
+}
+
 // The operator looks at the page, then stops rows at many places, and on the page switches every output the other way.
 TEST_P(SolenoidsByHand, are_as_the_row_needs_them_before_it_goes_on) {
     const auto outputs = [] {

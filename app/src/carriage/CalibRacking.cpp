@@ -21,7 +21,7 @@ static i32 find_Phase() {
     end_init();
     if (ctrl_Power() != 1) return -1;
     tell(TXT_PHASING_CAMS_OFF);
-    if (YG_All.With_Motor) cmd_YarnGuides_Out_All(0);
+    cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     if (!get_UserConfirmationChoice(TXT_PRESS_OK)) return 0;
     tell(TXT_PHASING_IN_PROGRESS);
