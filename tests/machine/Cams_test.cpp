@@ -7,6 +7,7 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Trouble.h"
 #include "screens/InterfacesInternal.h"
@@ -129,6 +130,21 @@ TEST_F(CamPage, moves_the_cams_of_a_function) {
     EXPECT_EQ((std::vector<std::string>{"4 8 | ", "| 5 8 "}), seen);
     EXPECT_EQ(0, init_SystCams_All()); // the inputs of the cams are no longer watched
     EXPECT_STREQ("", Screen.Alarm.Text);
+}
+
+// The cams of the function go in when the operator returns to the list of outputs: the key "Off" is lit, not "On".
+TEST_F(CamPage, lights_the_key_off_after_a_function) {
+    get_Keycode = [] {
+        static constexpr u16 KEYS[] = {KEY_F1, '2', KEY_F5, KEY_F1, '0'};
+        static size_t next = 0, polls = 0;
+        if (++polls % 10 != 0) return u16{KEY_NONE};
+        if (next < std::size(KEYS)) return KEYS[next++];
+        EXPECT_EQ("", cams_Out(0));
+        EXPECT_EQ(0, menu_gen.FnKey.DispMode[KEY_F5 - KEY_F1]);
+        EXPECT_NE(0, menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1]);
+        return u16{KEY_ESC};
+    };
+    EXPECT_EQ(KEY_ESC, hmi_Control_SystCams_General());
 }
 
 // ---- Faults

@@ -214,6 +214,8 @@ static void rest_All(T_CamTest& test) {
     for (i32 system = 0; system < System.Nb; system++) test.Result = cmd_SystCams_func(0, system, 0, false);
     test.On = false;
     test.Redraw = true;
+    show_Active(KEY_F5, false); // in the list of outputs, too
+    show_Active(KEY_F6, true);
 }
 
 // F1 to F3 open a list above the key.
