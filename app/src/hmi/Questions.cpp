@@ -263,7 +263,8 @@ i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value) {
 // Works on a copy: the dialog empties its text when the operator gives up.
 static i32 edit_Text(i32 comment, char* text, i32 max_length, u8 kind, u8 option) {
     return ask_Operator([=]() -> i32 {
-        std::vector<char> buffer(static_cast<size_t>(max_length) + 1);
+        // The current text is shown whole, though it may be longer than a new one.
+        std::vector<char> buffer(std::max(std::strlen(text), static_cast<size_t>(max_length)) + 1);
         utf8_copy(buffer.data(), text, buffer.size());
         const i32 accepted =
             dlayer == nullptr ? 0 : dfb_show_modal_Txt(comment, buffer.data(), max_length + 1, kind, option);
