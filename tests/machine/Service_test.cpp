@@ -322,6 +322,20 @@ TEST_F(Service, the_carriage_finds_home_from_anywhere) {
     EXPECT_EQ(-1, ctrl_Init_Carriage());
 }
 
+// A run has ended to the right. The carriage then stands in the middle of the way out of a service movement.
+TEST_F(Service, an_initialisation_goes_on_to_the_left_after_a_movement_that_was_given_up_on_its_way_out) {
+    for (const auto page : {hmi_Init_ActCnt, hmi_Calibrate_SelCnt, hmi_ctrl_Sensor_SelCnt}) {
+        McState.DirMask = 0x80;
+        happens(300, true, [] { operator_Key = KEY_ESC; });
+        page();
+        ASSERT_EQ(0, sim_Input(CAR_INIT));
+        EXPECT_EQ(0, McState.DirMask);
+        operator_Key = KEY_OK;
+        Cnt.Adjusted = 1;
+        EXPECT_EQ(0, ctrl_Init_Carriage());
+    }
+}
+
 // The machine was switched off with the carriage over the bed.
 TEST_F(Service, the_carriage_finds_home_before_its_counter_has_a_scale) {
     place(300, 255);

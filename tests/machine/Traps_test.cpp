@@ -126,6 +126,17 @@ TEST_P(CutPickers, finish_their_way) {
 INSTANTIATE_TEST_SUITE_P(All, CutPickers,
                          testing::Values(T_TrapRun{"solenoid_guides"}, T_TrapRun{"weaving_guides"}));
 
+// The first guide leaves its trap alone, so nothing keeps the picker from its usual place. Later the comb does.
+TEST_F(Machine, the_yarn_picker_waits_at_its_usual_place_when_no_other_trap_is_busy) {
+    YarnPick.Pos_3 = 300;
+    knit("comb");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    std::vector<i32> moves = moves_of(YPICK_MOT_R_H1);
+    ASSERT_LE(4, moves.size());
+    EXPECT_EQ((std::vector<i32>{YarnPick.Pos_1, YarnPick.Pos_2, YarnPick.Pos_1, YarnPick.Pos_3}),
+              std::vector<i32>(moves.begin(), moves.begin() + 4));
+}
+
 // The run is stopped while guides are on their way into their traps. They go in first, even if AUTO stops the carriage
 // meanwhile and the operator sends it on.
 using StoppedTraps = Traps;

@@ -250,7 +250,6 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
     if (level == 0) return tell(TXT_CARRIAGE_NOT_AT_START);
 
     AdjCnt = {};
-    McState.DirMask = 0;
     if (!is_VelNum(read_VelNum())) write_VelNum(VEL_NUM_STANDARD);
     const u8 shock = Shock.Enable;
     Shock.Enable = 0; // otherwise the reversal would switch on the shock detection

@@ -15,7 +15,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
 #include <cstdlib>
@@ -108,7 +107,6 @@ static i32 ctrl_Calibrate_SelCnt() {
     SelCnt_Calibrated = true;
     cmd_SystCams_All(0);
     for (T_AdjSelCnt& side : AdjSelCnt) side = {};
-    McState.DirMask = 0;
     const T_ServiceEnd end = run_ServiceMove(
         {Car_Speed.Vel_Adjust_Cpt, delayed_Calibrate_CarMvt, chain_Out, chain_Back, level == 0});
     if (!end.Completed || end.Status != 0) return end.Status;

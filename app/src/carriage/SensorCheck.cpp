@@ -22,7 +22,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/YarnDevices.h"
 
 static struct {
@@ -105,7 +104,6 @@ static i32 ctrl_Sensor_SelCnt() {
     SensorCheck.Nb = 1;
     if (!get_Int_Value_FromHMI(TXT_NB_RUNS, &SensorCheck.Nb, 1, 9999)) return 0;
     cmd_SystCams_All(0);
-    McState.DirMask = 0;
     const u8 shock = Shock.Enable;
     Shock.Enable = 0;
     T_ServiceEnd end;

@@ -218,6 +218,7 @@ static void prepare(const T_ServiceMove& move) {
     EventManage.Event = 0;
     Start = move.Start;
     DelayedAction_pFn = move.Home_First ? delayed_HomeFirst_CarMvt : move.Start;
+    if (move.Start != delayed_Home_CarMvt) McState.DirMask = 0; // the way out leads to the left
 
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = -1;
