@@ -76,6 +76,7 @@ void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vecto
     Guides = guides;
     Guides.insert(Guides.end(), resting.begin(), resting.end());
     Adapt.First_Pass = 1;
+    Adapt.Param.With_Jersey = 0;
     for (i32* bounds : {Adapt.Limits_Current, Adapt.Limits_All, Adapt.Limits_Jersey}) {
         bounds[0] = first;
         bounds[1] = last;
@@ -106,6 +107,10 @@ void article(i32 number, i32 first, i32 last) {
 }
 
 void with_Comb() { Adapt.With_Comb = 1; }
+void ends_in_Jersey(Bed bed) {
+    Adapt.Param.With_Jersey = 1;
+    Adapt.Param.Jersey_Front = bed == FRONT;
+}
 
 static i32 select(i32 kind, i32 pattern, i32 first, i32 last) {
     CodeSelection(++Adapt.Sel_Last, kind, first, last, pattern);

@@ -48,6 +48,7 @@ struct T_Pass { // of both systems, in the order in which they meet the needles
 void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vector<i32>& resting = {});
 void article(i32 number, i32 first, i32 last); // 1 and 2: two pieces side by side; before the first pass
 void with_Comb();                              // the comb takes the fabric at the start
+void ends_in_Jersey(Bed bed); // all loops hang there after the last pass; before the first pass
 i32 needles(i32 first, i32 last);
 i32 odd_Needles(i32 first, i32 last);
 i32 even_Needles(i32 first, i32 last);

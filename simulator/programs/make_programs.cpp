@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 
 using std::string;
 using std::vector;
@@ -49,20 +50,20 @@ static vector<u8> rib_with_racking() {
     return finish({{"Racked rib", "100 needles, racking up to two needles", "Guide 4"}});
 }
 
-// Every second stitch goes to the back bed, knits there for two rows and comes back. The carriage transfers on
-// its way back too: none stays behind, and the guide is where the next row begins. The sinkers hold the fabric,
-// on the front bed alone as long as only that one knits.
-static void to_Front(i32 moved) {
-    for (i32 way = 0; way < 2; way++)
-        knit({{0, BACK, moved, FRONT_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 2});
+// The carriage transfers on its way back too: no stitch stays behind, and the guide is where the next row begins.
+static void transfer(Bed to, i32 moved) {
+    const T_Feed needles =
+        to == FRONT ? T_Feed{0, BACK, moved, FRONT_TUCK, moved} : T_Feed{0, FRONT, moved, BACK_TUCK, moved};
+    for (i32 way = 0; way < 2; way++) knit({needles}, {STITCH_EDGE, 100, CAR_SPEED, to == FRONT ? 2 : 1});
 }
+// Every second stitch goes to the back bed, knits there for two rows and comes back. The sinkers hold the fabric, on the
+// front bed alone as long as only that one knits.
 static void moved_Ribs(i32 guide, i32 all, i32 stay, i32 moved) {
     for (i32 row = 0; row < 4; row++) knit({{guide, FRONT, all}}, {STITCH_PLAIN, 100, CAR_SPEED, 0, 1});
-    for (i32 way = 0; way < 2; way++)
-        knit({{0, FRONT, moved, BACK_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 1});
+    transfer(BACK, moved);
     knit({{guide, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
     knit({{guide, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
-    to_Front(moved);
+    transfer(FRONT, moved);
 }
 static vector<u8> ribs_by_transfer() {
     begin(1, 96, {3});
@@ -337,7 +338,7 @@ static vector<u8> sampler() {
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120), back = needles(1, 119);
     slanted_Rib(3, all, back);
-    to_Front(back);
+    transfer(FRONT, back);
     const auto plain = [&](i32 rows) {
         for (i32 row = 0; row < rows; row++) knit({{3, FRONT, all}});
     };
@@ -390,10 +391,11 @@ static vector<u8> long_cycles() {
 struct T_Part {
     string Name;
     i32 Needles, Guide, Rows, Pieces;
-    i32 Needles_2 = 0; // of another one beside it
-    i32 Weaver = 0;    // a weaving guide that goes along
-    i32 Stripe = 0;    // a guide of the left that comes out of its trap for a few rows
-    i32 Guide_2 = 0;   // of the other one, 0 = the partner of the guide
+    i32 Needles_2 = 0;              // of another one beside it
+    i32 Weaver = 0;                 // a weaving guide that goes along
+    i32 Stripe = 0;                 // a guide of the left that comes out of its trap for a few rows
+    i32 Guide_2 = 0;                // of the other one, 0 = the partner of the guide
+    std::optional<Bed> Jersey = {}; // all its loops hang on this bed; otherwise on both
 };
 
 static vector<u8> part(const T_Part& part) {
@@ -404,7 +406,10 @@ static vector<u8> part(const T_Part& part) {
     if (part.Needles_2) guides.push_back(next);
     if (part.Weaver) guides.push_back(part.Weaver);
     begin(1, width, guides, part.Stripe ? vector<i32>{part.Stripe} : vector<i32>{});
-    vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
+    const Bed bed = part.Jersey.value_or(FRONT);
+    const i32 all = needles(1, last);
+    vector<T_Feed> row = {{guide, bed, all}};
+    if (part.Jersey) ends_in_Jersey(bed);
     if (part.Weaver) row = {{guide, FRONT, needles(1, last), BACK, needles(1, last - 1)}};
     const bool taken = !YG_All.With_Motor && !YG[guide].Right; // by the carriage, from the left
     if (!YG[guide].Right && !taken) guide_Start(guide, -8);    // the first row goes to the left
@@ -424,6 +429,7 @@ static vector<u8> part(const T_Part& part) {
     } else {
         cast_On(guide, 1, last);
     }
+    if (part.Jersey) transfer(bed, all);
     if (part.Stripe) {
         knit(row);
         leave_Trap(part.Stripe);
@@ -444,6 +450,17 @@ static vector<u8> part(const T_Part& part) {
     if (from_Left) knit(row);
     if (taken) empty_Pass();
     return finish({{part.Name}, true, true, {part.Rows / 2}});
+}
+
+// Panels that end on one bed. The next one is as wide, wider or narrower.
+static vector<T_Part> swatches() {
+    vector<T_Part> parts;
+    for (const auto& [width, bed] : {std::pair(120, FRONT), std::pair(120, BACK), std::pair(160, BACK),
+                                     std::pair(160, FRONT), std::pair(100, FRONT), std::pair(140, BACK)}) {
+        parts.push_back({std::to_string(width), width, 3, 6, 1});
+        parts.back().Jersey = bed;
+    }
+    return parts;
 }
 
 static vector<u8> common(const vector<T_Part>& parts) {
@@ -569,6 +586,7 @@ int main(int argc, char** argv) {
             continue;
         }
         write(folder, "jersey", jersey());
+        write_Batch(folder, "swatches", swatches());
         if (machine.Systems == 1) {
             write(folder, "comb", with_comb());
             write(folder, "comb_series", with_comb(true));

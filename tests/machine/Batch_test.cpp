@@ -1,5 +1,6 @@
 // Batches of panels on the machine, from the first panel to the last.
 #include "Guides.h"
+#include "Needles.h"
 #include "Panel.h"
 #include "Process.h"
 #include "carriage/BatteryRun.h"
@@ -69,6 +70,34 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     }
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(3, Work.Pieces_Done);
+}
+
+// The batch has panels that end on the front or on the back bed. Between panels of equal width the fabric stays there;
+// other transitions end on the front bed.
+using JerseyPanels = OnMachine<const char*>;
+INSTANTIATE_TEST_SUITE_P(All, JerseyPanels, testing::Values("", "one_system", "solenoid_guides"));
+
+TEST_P(JerseyPanels, transitions_end_on_the_right_bed) {
+    may_Notice = YG_All.With_Motor ? KNITTED_OFF : " system ";
+    load_Batch("swatches");
+    Adapt.Param.Mode = 1; // a jersey edge where the next panel is wider
+    knit_Loaded(1);
+    for (const char* fabric : {"front 249..368 back ", "front 229..388 back ", "front  back 229..388",
+                               "front 259..358 back ", "front 239..378 back "}) {
+        ASSERT_TRUE(wait([] { return Package.Synth_Panel; }, 1000));
+        std::string last;
+        const auto is_Over = [&] {
+            if (!Package.Synth_Panel) return true;
+            const Sim_Access access;
+            const Needles now = needles_Now();
+            last = "front " + now.ranges(Needles::FRONT) + " back " + now.ranges(Needles::BACK);
+            return false;
+        };
+        ASSERT_TRUE(wait(is_Over, 2000));
+        EXPECT_EQ(fabric, last);
+    }
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // Guide 12 plates in the second panel only.
