@@ -51,8 +51,7 @@ static i32 Adaptation_Jersey(T_Transition* t) {
     if (!starts_Anew()) {
         if (Augmentation_Prevue() || (has_Hole() && !wants_Guides())) {
             JerseyExec(t, all_Limits(), shift);
-            t->In_Jersey = !ends_On_Both();
-            if (ends_On_Both()) FinAdaptationJersey(t);
+            if (!t->In_Jersey) FinAdaptationJersey(t);
             return 1;
         }
         if (!wants_Guides()) return 0;
@@ -105,17 +104,12 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
     i32 written = Ecarter_GFs(t);
     if (NC_Adaptation_without_Knit()) return written;
     if (apart) Demaillage(t);
-    const i32 separated = mode == INTERLOCK ? Adaptation_Interlock(t)
-                          : mode == JERSEY  ? Adaptation_Jersey(t)
-                                            : 0;
-    written |= separated;
+    if (mode == INTERLOCK) written |= Adaptation_Interlock(t);
+    if (mode == JERSEY) written |= Adaptation_Jersey(t);
     const bool weaving = Introduction_Trameur_Prevue();
     if (Diminution_Prevue() || weaving) {
         if (Adapt.Free_YGs[guide(0)]) Enter_Adapt_GFS(t, current_Limits(), true, false); // guide 0 knits
         written = 1;
-    } else if (!separated && Finish_On_Jersey(Adapt.Old_End_Kind)) { // its last row still hangs there
-        t->In_Jersey = true;
-        t->Front = is_Old_Front();
     }
     if (Diminution_Prevue()) Diminutions(t);
     if (weaving) Insert_Weaving_YGs(t);

@@ -29,22 +29,22 @@ void AdaptAig(); // Limits_All = Limits_Current and Limits_New
 
 enum : i32 { ON_THE_RIGHT = 1, ON_THE_LEFT = 2 }; // sides, as bits
 
+u8 Finish_On_Jersey(i32 end_kind); // a panel with this T_AdaptPanel::End_Kind
+
 struct T_Transition {
-    PassType Pass;                         // the course being made
-    i32 Last = 1;                          // direction of the course before
-    i32 Sequence = 1;                      // to which courses are written
-    i32 Parity = 0;                        // of the next interlock feed
-    bool Front = Adapt.Param.Jersey_Front; // bed of a jersey course: where the fabric hangs
-    T_YG_Conflicts* Record = nullptr;      // where the guides stand; null: not followed
-    bool Step_by_Step = false;             // the fabric gets much wider: waiting guides move along
-    bool In_Jersey = false;                // all fabric hangs on one bed, and stays there
+    PassType Pass;                    // the course being made
+    i32 Last = 1;                     // direction of the course before
+    i32 Sequence = 1;                 // to which courses are written
+    i32 Parity = 0;                   // of the next interlock feed
+    T_YG_Conflicts* Record = nullptr; // where the guides stand; null: not followed
+    bool Step_by_Step = false;        // the fabric gets much wider: waiting guides move along
+    // Whether all fabric hangs on one bed, and whether that is the front one. At first as the old panel has left it.
+    bool In_Jersey = Finish_On_Jersey(Adapt.Old_End_Kind);
+    bool Front = Adapt.Old_End_Kind != 2 && Adapt.Old_End_Kind != 102;
 };
 
 // ---- The two panels (TransitionPanels.cpp)
 u8 New_Panel_With_Comb();
-u8 Finish_On_Jersey(i32 end_kind);
-// Bed on which the old panel has ended, if in jersey.
-inline bool is_Old_Front() { return Adapt.Old_End_Kind != 2 && Adapt.Old_End_Kind != 102; }
 u8 Augmentation_Prevue();         // the new panel has needles that the old one has not
 u8 Diminution_Prevue();           // the old panel has needles that the new one has not
 bool is_Introduced(i32 g);        // the new panel needs this guide, and it is not in the fabric
@@ -117,7 +117,6 @@ void Demaillage(T_Transition* t);          // knits the whole old fabric off
 void FinAdaptationJersey(T_Transition* t); // ends the transition with jersey, if the settings say so
 // Widens jersey fabric to the range: a narrow edge moves over the empty needles. shift: of the old panel's zones.
 void JerseyExec(T_Transition* t, T_Range range, i32 shift);
-bool ends_On_Both(); // it leaves loops on both beds: needles go off, or jersey is wanted on the other bed
 
 // ----
 

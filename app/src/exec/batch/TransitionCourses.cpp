@@ -34,6 +34,7 @@ void end(T_Transition* t, i32 sinker) { end_Pass(&t->Pass, sinker, t->Sequence);
 // ---- Needles
 
 void halves(T_Transition* t, i32 s, i32 g, T_Range range, bool odd_front) {
+    t->In_Jersey = false;
     const i32 odd = use_Sel(range, 1), even = use_Sel(range, 2);
     interlock(&t->Pass, s, g, odd, even, !odd_front);
 }

@@ -140,13 +140,7 @@ static void ChangePos(const T_Edge& edge, T_Range piece) {
     edge.course(1, window, window, YG_All.Selvedge_Next, PASS_UNSET);
 }
 
-bool ends_On_Both() {
-    return Diminution_Prevue() ||
-           (Adapt.Param.With_Jersey && is_Old_Front() != bool(Adapt.Param.Jersey_Front));
-}
-
 void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
-    t->Front = is_Old_Front();
     const T_Edge edge = {t};
     const T_AdaptPanel& old = Adapt.Old_Panel;
     const T_Range current = current_Limits();
@@ -190,12 +184,13 @@ void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
     edge.enter(w);
     edge.course(0, w, w, YG_All.Selvedge_Next);
     edge.course(1, whole, whole, YG_All.Selvedge_Next);
-    if (!ends_On_Both())
+    const bool stays = !Adapt.Param.With_Jersey || t->Front == bool(Adapt.Param.Jersey_Front);
+    if (stays && !Diminution_Prevue())
         repeat(t, Adapt.Param.Cycles_Jersey - 1, [&] {
             for (i32 direction : {0, 1}) edge.course(direction, whole, whole, YG_All.Selvedge_Next);
         });
     else
-        for (i32 direction : {0, 1}) {
+        for (i32 direction : {0, 1}) { // both beds: needles go off, or jersey is wanted on the other bed
             course(t, direction);
             for (i32 k = 0; k < (edge.Two ? 2 : 1); k++) {
                 const i32 out = YG_All.Selvedge_First, further = out + YG_All.Selvedge_Next;
