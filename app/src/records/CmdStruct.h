@@ -115,7 +115,7 @@ struct T_YF_Setting { // tensions of one yarn feeder
     u16 Pos = 0;
 };
 struct T_YF_Run {       // how far a run is with one yarn feeder
-    T_YF_Setting State; // last sent (M, C)
+    T_YF_Setting State; // for a working guide; _Val: last sent (M, C)
     struct {            // tension ramp (C)
         u8 Active = 0;
         i32 Start_Row = 0, End_Row = 0, Start_Value = 0, Target = 0, Target_Value = 0;

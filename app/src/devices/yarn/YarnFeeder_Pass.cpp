@@ -1,6 +1,11 @@
-// Tensions and modes of the feeders in a run. While its guide rests, a feeder holds the yarn with the standby tension.
-// While the guide works, the tension comes from the program's directives in the pass, else from a running ramp, else
-// from the settings. Only values that differ from the last ones are sent.
+// Tensions and modes of the feeders in a run.
+//
+// While its guide works, a feeder has the tension that the program set last, or the configured one when the program has
+// set none. While the guide rests, the feeder holds the yarn with the standby tension. What the program sets, by
+// directives or by a ramp, holds until it sets something else, also while the guide rests.
+//
+// YF.State has both: in Work, StBy and Back the tensions for a working guide, in Work_Val, StBy_Val and Back_Val what the
+// board was told last. Only values that differ from the last ones are sent.
 #include "Clock.h"
 #include "Log.h"
 #include "comm/PassCommands.h"
@@ -80,6 +85,7 @@ static void build_Start(i32 buffer, i32 f, bool with_length, T_Chain& chain) {
     set(YF_STANDBY, YF_All.StByTension);
     feeder.Prog_Set = 0;
     set(YF_BACK, has_Guide(feeder) ? +YF_All.StByTension : back_Tension(feeder));
+    feeder.State.Back = back_Tension(feeder);
     feeder.State.Mode = !has_Guide(feeder) ? 0 : YF_All.Type == 1 ? YF_WORK : YF_BACK;
     chain.add(cmd_YF_Set_Mode(buffer, ANSWER_WANTED, f, POS_NOW, feeder.State.Mode));
     if (!with_length) return;
@@ -127,11 +133,22 @@ void go_On_YarnFeeders(const T_YF_Run (&saved)[13]) {
 
 // ---- Passes
 
-static i32* slot_of(T_YF_Setting& setting, i32 mode) { // the tension that a mode works with
-    return mode == YF_WORK      ? &setting.Work
-           : mode == YF_BACK    ? &setting.Back
-           : mode == YF_STANDBY ? &setting.StBy
-                                : nullptr;
+struct T_Slot {
+    i32 Slot, &Tension, &Sent;
+};
+static T_Slot slot_of(T_YF_Setting& setting, i32 mode) { // the one that a mode works with
+    if (mode == YF_WORK) return {YF_WORK, setting.Work, setting.Work_Val};
+    if (mode == YF_BACK) return {YF_BACK, setting.Back, setting.Back_Val};
+    return {YF_STANDBY, setting.StBy, setting.StBy_Val};
+}
+
+// In the current mode, while the guide works.
+static i32 working_Tension(T_YF& feeder) {
+    const T_Slot slot = slot_of(feeder.State, feeder.State.Mode);
+    return feeder.Prog_Set        ? slot.Tension
+           : slot.Slot == YF_WORK ? work_Tension(feeder)
+           : slot.Slot == YF_BACK ? back_Tension(feeder)
+                                  : +YF_All.StByTension;
 }
 
 static u16 place_of(const T_YF_Setting& setting) {
@@ -159,29 +176,27 @@ static bool is_Working(i32 guide) {
 
 static void rest(T_CmdEntry** tail, i32 f) {
     T_YF& feeder = YF[f];
-    feeder.Evol = {};
-    if (!is_Fitted(f)) return;
-    const u16 position = place_of(calc_Pass().YF[f].Set[0]);
-    const i32 standby = effective(f, YF_All.StByTension);
-    if (feeder.State.Back_Val != standby) {
-        send_Tension(tail, f, position, YF_BACK, standby);
-        feeder.State.Back_Val = standby;
-    }
-    // The guide comes back in this mode, with the tension that the program gave it, also while it rested.
-    if (feeder.State.Mode == YF_WORK && feeder.Prog_Set) feeder.State.Back = feeder.State.Work;
+    T_YF_Setting& state = feeder.State;
     const T_YF_Pass& pass = calc_Pass().YF[f];
+    const u16 position = place_of(pass.Set[0]);
+    feeder.Evol = {};
+    // The feeder is still in this mode when the guide comes back: what the program has set moves into its slot.
+    if (state.Mode == YF_WORK) state.Back = state.Work;
     for (i32 i = 0; i < pass.Nb; i++) {
         const i32 tension = std::max(pass.Set[i].Work, pass.Set[i].Back);
         if (tension < 0) continue;
-        feeder.State.Back = tension;
+        state.Back = tension;
         feeder.Prog_Set = 1;
     }
-    if (feeder.State.Mode != YF_BACK) send_Mode(tail, f, position, YF_BACK);
+    const i32 standby = effective(f, YF_All.StByTension);
+    if (state.Back_Val != standby) send_Tension(tail, f, position, YF_BACK, standby);
+    state.Back_Val = standby;
+    if (state.Mode != YF_BACK) send_Mode(tail, f, position, YF_BACK);
 }
 
 static void set_Alone(T_YF_Pass& pass, const T_YF_Setting& state, i32 tension) {
     pass.Set[0] = state;
-    if (i32* slot = slot_of(pass.Set[0], state.Mode)) *slot = tension;
+    slot_of(pass.Set[0], state.Mode).Tension = tension;
     pass.Nb = 1;
 }
 
@@ -198,7 +213,7 @@ static bool advance_Ramp(T_YF& feeder, T_YF_Pass& pass) {
     if (value_of(ramp.Target) != ramp.Target_Value) { // the operator changed it
         ramp.Start_Row = row;
         ramp.Target_Value = value_of(ramp.Target);
-        if (const i32* slot = slot_of(feeder.State, feeder.State.Mode)) ramp.Start_Value = value_of(*slot);
+        ramp.Start_Value = value_of(slot_of(feeder.State, feeder.State.Mode).Tension);
     }
     if (ramp.Start_Row >= row) return true;
     if (ramp.End_Row <= ramp.Start_Row) {
@@ -215,38 +230,16 @@ static bool advance_Ramp(T_YF& feeder, T_YF_Pass& pass) {
     return true;
 }
 
-static void take_Settings(i32 f, T_YF_Pass& pass) {
-    T_YF& feeder = YF[f];
-    T_YF_Setting& state = feeder.State;
-    const i32 mode = state.Mode;
-    const i32* sent = slot_of(state, mode);
-    const i32 tension = !sent             ? 0
-                        : feeder.Prog_Set ? *sent
-                        : mode == YF_WORK ? work_Tension(feeder)
-                        : mode == YF_BACK ? back_Tension(feeder)
-                                          : +YF_All.StByTension;
-    const i32 in_force = mode == YF_WORK      ? state.Work_Val
-                         : mode == YF_BACK    ? state.Back_Val
-                         : mode == YF_STANDBY ? state.StBy_Val
-                                              : 0;
-    if (effective(f, tension) != value_of(in_force)) set_Alone(pass, state, tension);
-}
-
-static void send_Setting(T_CmdEntry** tail, i32 f, const T_YF_Setting& wanted) {
+static void send_Setting(T_CmdEntry** tail, i32 f, T_YF_Setting wanted) {
     T_YF_Setting& state = YF[f].State;
     const u16 position = place_of(wanted);
-    const struct {
-        i32 Slot, Wanted, &State, &Value;
-    } slots[] = {{YF_WORK, wanted.Work, state.Work, state.Work_Val},
-                 {YF_STANDBY, wanted.StBy, state.StBy, state.StBy_Val},
-                 {YF_BACK, wanted.Back, state.Back, state.Back_Val}};
-    for (const auto& slot : slots) {
-        if (slot.Wanted < 0) continue;
-        const i32 tension = effective(f, slot.Wanted);
-        if (tension != slot.Value || slot.Wanted != slot.State)
-            send_Tension(tail, f, position, slot.Slot, tension);
-        slot.State = slot.Wanted;
-        slot.Value = tension;
+    for (const i32 slot : {YF_WORK, YF_STANDBY, YF_BACK}) {
+        const i32 reference = slot_of(wanted, slot).Tension, tension = effective(f, reference);
+        if (reference < 0) continue;
+        const T_Slot last = slot_of(state, slot);
+        if (tension != last.Sent || reference != last.Tension) send_Tension(tail, f, position, slot, tension);
+        last.Tension = reference;
+        last.Sent = tension;
     }
     if (wanted.Mode != YF_MODE_NONE && wanted.Mode != state.Mode) send_Mode(tail, f, position, wanted.Mode);
 }
@@ -273,12 +266,14 @@ i32 calc_YarnFeeder(T_CmdEntry** tail) {
             continue;
         }
         T_YF_Pass& pass = calc_Pass().YF[f];
+        T_YF_Setting& state = YF[f].State;
         read_Length(tail, f);
         if (YF[f].Evol.Active && !advance_Ramp(YF[f], pass)) continue;
+        const i32 tension = working_Tension(YF[f]);
         if (pass.Nb > 0)
             YF[f].Prog_Set = 1;
-        else
-            take_Settings(f, pass);
+        else if (effective(f, tension) != slot_of(state, state.Mode).Sent)
+            set_Alone(pass, state, tension);
         for (i32 i = 0; i < pass.Nb; i++) send_Setting(tail, f, pass.Set[i]);
     }
     return 0;
@@ -293,14 +288,13 @@ u8 set_YarnFeeder_tension(T_CmdEntry** link, i32 guide, u8 from_trap) {
     i32 tension = YF_All.StByTension;
     if (from_trap) {
         const T_YF_Pass& pass = calc_Pass().YF[f];
-        tension = YF[f].Prog_Set ? YF[f].State.Back : back_Tension(YF[f]);
+        tension = working_Tension(YF[f]);
         for (i32 i = 0; i < pass.Nb; i++) {
             if (pass.Set[i].Pos || pass.Set[i].Back <= 0) continue;
             tension = pass.Set[i].Back;
             break;
         }
     }
-    YF[f].State.Back_Val = -1; // the next pass sends its own
     *link = cmd_YF_Set_Tension(CmdManage.CALC_CurrentIndex, ANSWER_WANTED, f, POS_NOW, YF_BACK,
                                effective(f, tension));
     return 1;
