@@ -116,6 +116,7 @@ TEST_F(Feeders, go_on_with_what_the_program_had_set) {
     static_cast<T_YF_Run&>(YF[1]) = {{YF_BACK, 60, 20, 20, 60, 20, 20}};
     go_On_YarnFeeders(saved);
     EXPECT_EQ(pass(12), (Sent{{YF_WORK, 60}, {YF_STANDBY, 20}, {YF_BACK, 24}, {-1, YF_BACK}, {YF_BACK, 28}}));
+    EXPECT_EQ(NO_REFERENCE, YF[1].LFA); // no stitch is adjusted by the yarn of a part of the rows
 }
 
 TEST_F(Feeders, rest_while_their_guide_is_out_of_service) {

@@ -16,6 +16,8 @@
 
 constexpr i32 YF_STANDBY = 0, YF_WORK = 1, YF_BACK = 2; // slots; also the mode that uses the slot
 constexpr i32 YF_MODE_NONE = 4;                         // nothing sent yet; in a setting: no change
+// YF.LFA when the next reading can't be compared with the length that the program expects: it only sets the reference.
+constexpr i32 NO_REFERENCE = -1;
 
 // ---- Settings and coupling; main thread
 i32 init_Variables_YarnFeeders();

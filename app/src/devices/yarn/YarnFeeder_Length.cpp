@@ -11,8 +11,6 @@
 #include "records/Trouble.h"
 
 static constexpr i32 CORRECTION_MAX = 99;
-// YF.LFA after a failed reading: the next one covers several passes, and only sets the reference.
-static constexpr i32 NO_REFERENCE = -1;
 static constexpr i32 STITCH_TO_ADJUST = 30002; // only loops knitted with this parameter are corrected
 
 // The feeder that answered; 0 after an error, which is logged.

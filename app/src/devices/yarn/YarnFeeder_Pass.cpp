@@ -125,6 +125,7 @@ i32 init_YarnFeeder_4_Knitting() {
 
 void go_On_YarnFeeders(const T_YF_Run (&saved)[13]) {
     for (i32 f = 1; f <= YF_All.Nb; f++) {
+        YF[f].LFA = NO_REFERENCE; // the boards have begun to count anew
         if (!saved[f].Prog_Set) continue;
         static_cast<T_YF_Run&>(YF[f]) = saved[f];
         Send_Again = true;
