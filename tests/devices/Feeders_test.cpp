@@ -95,6 +95,17 @@ TEST_F(Feeders, have_the_tension_of_the_program_when_their_guide_comes_back) {
     EXPECT_EQ(pass(), (Sent{{YF_BACK, 70}}));
 }
 
+TEST_F(Feeders, hold_the_yarn_loosely_after_a_trap_unit_has_taken_their_guide_in) {
+    Test.Pass.YF[1].Nb = 1;
+    Test.Pass.YF[1].Set[0] = {YF_WORK, 70, -1, -1, -1, -1, -1, 0};
+    pass();
+    T_CmdEntry* tension;
+    EXPECT_EQ(1, set_YarnFeeder_tension(&tension, 2, 1)); // for the way to the trap, after the last row
+    EXPECT_EQ(pass(), Sent{});
+    Sample.Data[Sample.Current].YG[2].Used = 0;
+    EXPECT_EQ(pass(), (Sent{{YF_BACK, 20}, {-1, YF_BACK}}));
+}
+
 TEST_F(Feeders, keep_the_tension_that_the_program_gives_a_resting_guide) {
     u8& used = Sample.Data[Sample.Current].YG[2].Used;
     used = 0;

@@ -1,8 +1,8 @@
 // Tensions and modes of the feeders in a run.
 //
 // While its guide works, a feeder has the tension that the program set last, or the configured one when the program has
-// set none. While the guide rests, the feeder holds the yarn with the standby tension. What the program sets, by
-// directives or by a ramp, holds until it sets something else, also while the guide rests.
+// set none. While the guide rests, the feeder holds the yarn with the standby tension. What the program sets holds until
+// it sets something else, also while the guide rests; only a ramp ends there.
 //
 // YF.State has both: in Work, StBy and Back the tensions for a working guide, in Work_Val, StBy_Val and Back_Val what the
 // board was told last. Only values that differ from the last ones are sent.
@@ -296,6 +296,7 @@ u8 set_YarnFeeder_tension(T_CmdEntry** link, i32 guide, u8 from_trap) {
             break;
         }
     }
+    YF[f].State.Back_Val = -1; // not sent by a pass: the next one that uses the slot sets it again
     *link = cmd_YF_Set_Tension(CmdManage.CALC_CurrentIndex, ANSWER_WANTED, f, POS_NOW, YF_BACK,
                                effective(f, tension));
     return 1;
