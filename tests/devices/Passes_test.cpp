@@ -79,6 +79,21 @@ TEST(Cams, TenCamsMoveInTurnAndGetTheirTravel) {
     EXPECT_EQ(9000 + inch * 425 / 127 + 32 + extension, pass.Pass.CarPos_L);
 }
 
+// In a transfer by both systems only one of them has needles of its own.
+TEST(Cams, ASystemWithoutNeedlesGetsTheTravelOfTheTransferThatItTakesPartIn) {
+    T_TestPass pass(0, MODEL_VELKOR);
+    Mc.Gauge = 12;
+    init_Variables_SystCams();
+    System.Align[3] = 500;
+    pass.Pass.pCmdSel[0] = {1, 0, 29, 100, 400, 100, 400};
+    pass.Pass.S[1].Sel_First = 617;
+    pass.Pass.S[1].Sel_Last = 0;
+    pass.Pass.S[1].SystCams_F = pass.Pass.S[1].SystCams_B = 21;
+    cmd_SystCams(&pass.Tail, 1);
+    const i32 inch = 12 * 16, extension = 10 * (inch * 20 / 127) + inch;
+    EXPECT_EQ(1000 + 400 * 16 + 8 + 500 + 32 + extension, pass.Pass.CarPos_L);
+}
+
 static void make_Motors() {
     for (i32 i = 0; i < 8; i++) Stitch.Mot[i].ID_St = static_cast<u16>(300 + i);
     Stitch.Bound_Min = -500;

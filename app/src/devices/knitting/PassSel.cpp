@@ -13,7 +13,6 @@ i32 Get_Selection_index_Status(i32 system, u8 front, u8 direction, i32 kind) {
     const i32 selector = kind == 2 || kind == 3 ? selector_Of(3, front, direction, kind == 3)
                                                 : selector_Of(system, front, direction, kind == 1);
     const T_CmdStruct& pass = calc_Pass();
-    if (pass.S[system].Sel_First > pass.S[system].Sel_Last) return -1;
     for (i32 i = 0; i < NB_CMD_SEL && pass.pCmdSel[i].Sel != -1; i++)
         if (pass.pCmdSel[i].Num == selector) return i;
     return -1;
