@@ -39,8 +39,9 @@ void set_Machine(const T_Machine& machine) {
     YG = new T_YG[size_t(YG_All.Nb) + 1];
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         YG[i].Right = i <= YG_All.Nb_R;
-        std::snprintf(YG[i].Name, sizeof YG[i].Name, "%d%c", (YG[i].Right ? i : i - YG_All.Nb_R) % 100,
-                      YG[i].Right ? 'R' : 'L');
+        static constexpr i32 QUILMO[] = {1, 4, 5, 8, 2, 3, 6, 7};
+        const i32 number = machine.Model == MODEL_QUILMO ? QUILMO[i - 1] : YG[i].Right ? i : i - YG_All.Nb_R;
+        std::snprintf(YG[i].Name, sizeof YG[i].Name, "%d%c", number % 100, YG[i].Right ? 'R' : 'L');
     }
     for (i32 carried : machine.Carried) {
         const i32 cam = carried + 1;

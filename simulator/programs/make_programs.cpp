@@ -565,6 +565,7 @@ int main(int argc, char** argv) {
                                   {"machines/weaving_guides", 48, 3, 6, 6, {3, 9}},
                                   {"machines/older_weaving", 41, 3, 6, 6, {3, 9}},
                                   {"machines/popup_guides", 48, 3, 6, 6, {3, 9}, 6},
+                                  {"machines/own_tracks", 46, 2, 4, 4},
                                   {"room", 40, 2, 8, 8}};
     std::filesystem::path folder;
     for (const T_Machine& machine : machines) {
@@ -592,7 +593,7 @@ int main(int argc, char** argv) {
             write(folder, "comb_series", with_comb(true));
             continue;
         }
-        write(folder, "long", long_cycles());
+        if (machine.Guides_R > 4) write(folder, "long", long_cycles()); // guide 5 comes from the right
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());
         if (machine.Systems == 3) write(folder, "two_backs", two_backs(3));
@@ -604,6 +605,8 @@ int main(int argc, char** argv) {
             write_Batch(folder, "tunic", {{"Front", 160, 5, 20, 1}, {"Back", 200, 7, 20, 1}});
             write_Batch(folder, "vest", {{"Front", 200, 7, 20, 1}, {"Back", 160, 7, 20, 1}});
         }
+        if (machine.Model == MODEL_QUILMO)
+            write_Batch(folder, "waistcoat", {{"Front", 200, 3, 20, 1}, {"Back", 160, 6, 20, 1}});
         if (machine.Systems == 3) {
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 16, 20, 1}});
             // Others cannot cast on two pieces after one.

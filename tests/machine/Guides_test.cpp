@@ -116,7 +116,8 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"solenoid_guides", "stripes"}, T_SampleRun{"weaving_guides", "woven"},
                     T_SampleRun{"weaving_guides", "stripes"}, T_SampleRun{"older_weaving", "woven"},
                     T_SampleRun{"older_weaving", "stripes"}, T_SampleRun{"popup_guides", "popup"},
-                    T_SampleRun{"popup_guides", "stripes"}, T_SampleRun{"few_guides", "intarsia"}));
+                    T_SampleRun{"popup_guides", "stripes"}, T_SampleRun{"few_guides", "intarsia"},
+                    T_SampleRun{"own_tracks", "stripes"}));
 
 // A trial run without yarn: the operator has agreed that the program's guides stay where they are.
 TEST_F(GuideRuns, a_program_runs_with_all_guides_out_of_service) {
