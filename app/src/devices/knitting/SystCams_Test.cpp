@@ -214,7 +214,7 @@ static void rest_All(T_CamTest& test) {
     for (i32 system = 0; system < System.Nb; system++) test.Result = cmd_SystCams_func(0, system, 0, false);
     test.On = false;
     test.Redraw = true;
-    show_Active(KEY_F5, false); // in the list of outputs, too
+    show_Active(KEY_F5, false); // read_Key does so only for a function, not for the list of outputs
     show_Active(KEY_F6, true);
 }
 
@@ -261,7 +261,6 @@ static void hmi_SysCams_Loop(u16 start_key) {
 
 static void test_All(T_CamTest& test, u16 key) {
     rest_All(test);
-    show_Active(KEY_F5, false);
     show_Active(KEY_F6, false);
     show_Active(key, true);
     refresh_AllFunctions();
