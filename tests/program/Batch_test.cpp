@@ -218,6 +218,14 @@ TEST_F(Batch, DescriptionAsksForNoEndlessTransition) {
     EXPECT_EQ(1, Adapt.Param.Edge);
 }
 
+TEST_F(Batch, TransitionGuidesAreThoseOfThePanelsOnAMachineWithMoreGuides) {
+    set_Guides(16, 16);
+    ASSERT_EQ(0, run_Program({"tar", "-xf", WORK_DIR "pullover.bmo"}, PACK_DIR)); // made for 8 a side
+    ASSERT_EQ(0, open_PACK_Files());
+    EXPECT_STREQ("5R", YG[Adapt.Param.YGs[0]].Name);
+    EXPECT_NE(std::string::npos, write_adapt_params().find("adaptygs=[1]"));
+}
+
 // Its numbers are those of the program, which may have fewer guides than the machine.
 TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     Sample.Data[0].NbYG = 8;
@@ -225,7 +233,7 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     const auto& param = Adapt.Param;
     const auto read = [](const std::string& list) {
         write_File(PACK_DIR "/def.txt", "adaptation( adaptygs=" + list + " )\nfile( file=1 )\n");
-        EXPECT_EQ(0, read_DEF_File());
+        read_Transition_Guides();
     };
     read("[1,4]");
     EXPECT_EQ(2, param.Nb_Systems);
@@ -237,7 +245,7 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
         Sample.Current = slot;
         save_DEF_File();
         Sample.Current = 0;
-        read_DEF_File();
+        read_Transition_Guides();
     }
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);
     EXPECT_EQ(get_yg_model_to_motor(4), param.YGs[1]);

@@ -127,8 +127,16 @@ static void read_Transition(const char* line) {
     for (i16* cycles : {&Param.Cycles_Interlock, &Param.Cycles_ProtLock, &Param.Cycles_Jersey})
         *cycles = std::clamp<i16>(*cycles, 0, CYCLES_MAX);
     Param.Edge = std::max<i16>(Param.Edge, 1);
-    char guides[GUIDES_LIMIT];
-    if (get_def_str_param(line, "adaptygs=", guides, sizeof guides) && guides[0] == '[') read_Guides(guides);
+}
+
+void read_Transition_Guides() {
+    read_Batch_Text(DEF_FILE, [](const char* line) {
+        char guides[GUIDES_LIMIT];
+        if (begins_with(line, "adaptation(") && get_def_str_param(line, "adaptygs=", guides, sizeof guides) &&
+            guides[0] == '[')
+            read_Guides(guides);
+        return !begins_with(line, "End");
+    });
 }
 
 static void read_Param(const char* line, i32 panel) {

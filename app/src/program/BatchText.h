@@ -35,6 +35,7 @@ u8 get_def_str_param(const char* line, const char* key, char* text, size_t limit
 
 // The batch in PACK_DIR, to and from `Package`.
 i32 read_DEF_File();              // reads both files. 0, or -1 when def.txt is missing or describes no panel
+void read_Transition_Guides();    // from def.txt; slot 0 must know how many right guides the program has
 i32 save_DEF_File();              // writes both files. 0, or -1 when one failed; its old content then stays
 std::string write_adapt_params(); // the settings of the transitions as five lines
 std::string text_of_Work();       // content of work.txt

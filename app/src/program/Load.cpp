@@ -203,12 +203,7 @@ i32 manage_DEZ_File() {
 
     if (!Package.Batch || Package.Reading_Common == 1) update_McParams(&data, &DEZ);
     if (!Package.Synth_Panel && !is_Reading_Common()) update_CommonParams();
-    if (is_Reading_Common()) {
-        data.NbYG_Right = data.NbYG == YG_All.Nb_Motor    ? YG_All.Nb_Motor_R
-                          : data.NbYG > YG_All.Nb_Motor_R ? data.NbYG / 2
-                                                          : data.NbYG;
-        return 0;
-    }
+    if (is_Reading_Common()) return 0;
     if (!data.Seq.Pos) return -1;
     if (Package.Common_Pms != 1) mark_EmptyTraverses();
     mark_IdleSequences();

@@ -195,6 +195,8 @@ i32 open_PACK_Files() {
         if (Package.Panel[i].Counter > 0) any_Piece = true;
     }
     if (!any_Piece) return -1;
+    Sample.Data[0].NbYG_Right = current_Sample().NbYG_Right; // only the panels tell it
+    read_Transition_Guides();
     Package.Common_Pms = 0; // generated programs have their own parameter numbers, too
     choose_First_Panel();
     return 0;
