@@ -435,13 +435,16 @@ TEST_F(Articles, come_and_go) {
     change("two_backs", "jersey", 0);
 }
 
-// Old fabric then ends so close to the new articles that no guide can wait between them.
+// Old fabric then ends so close to the new articles that not all guides can wait between them.
 TEST_F(Articles, move_by_almost_their_distance) {
+    Press_Off_Set_Bounds(0, 0, 0); // the guides stay beside the fabric
     knit("two_backs");
     ASSERT_TRUE(wait(is_Idle, 600));
-    Sample.Offset_Center = 132;
-    run(RUN_AUTOSTART_7);
-    EXPECT_EQ("311..370 511..570", sim_Fabric());
+    for (const i32 place : {125, -7}) {
+        Sample.Offset_Center = static_cast<i16>(place);
+        run(RUN_AUTOSTART_7);
+        EXPECT_EQ(range(179 + place, 238 + place) + " " + range(379 + place, 438 + place), sim_Fabric());
+    }
 }
 
 // Articles of any width, whatever was on the needles before, and all of them are pressed off again.

@@ -1,4 +1,5 @@
 #include "exec/sequences/Bounds.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/Questions.h"
 #include "program/Package.h"
@@ -9,6 +10,7 @@
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "records/Sides.h"
 #include "records/Work.h"
 #include <algorithm>
 
@@ -240,6 +242,15 @@ i32 calc_YG_Bounds_Autostart(i32* first, i32* last, i32* program_first, i32* pro
     return 0;
 }
 
+// Needles that guides take up between two articles while needles beside the new ones are cleared: the press-on guides,
+// and behind them all right ones that aren't at their traps.
+static i32 waiting_Room() {
+    i32 nb = std::min(PressOn.YG_Nb, System.Nb - 1);
+    for (i32 g = 1; g <= YG_All.Nb_R; g++)
+        nb += !is_YG_type_cam(YG[g].Type) && !is_Past(RIGHT, pos_actcnt_YG(g), end_Of(RIGHT).trap_Limit());
+    return YG_All.Selvedge_First + (nb - 1) * YG_All.Selvedge_Next;
+}
+
 u8 is_SameType_Current_Last_PanelMA(i32 slot) {
     if (!is_Sample_MultiArticle(slot) || !PressOff.MultiArticle) return 0;
     const T_SampleData& program = Sample.Data[slot];
@@ -253,7 +264,5 @@ u8 is_SameType_Current_Last_PanelMA(i32 slot) {
     const i32 old2 = PressOff.Bound_R + PressOff.Offset_MA;
     const bool stays = first1 == PressOff.Bound_R && last1 == PressOff.Bound_L && first2 == old2 &&
                        last2 == Press_Off_Read_Last();
-    // Guides wait between the articles while needles beside the new ones are cleared.
-    return std::min(first2, old2) - std::max<i32>(last1, PressOff.Bound_L) >
-           (stays ? 0 : YG_All.Selvedge_First.load());
+    return std::min(first2, old2) - std::max<i32>(last1, PressOff.Bound_L) > (stays ? 0 : waiting_Room());
 }
