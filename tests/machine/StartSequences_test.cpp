@@ -546,6 +546,16 @@ TEST_F(WovenArticles, move_to_the_left) {
     EXPECT_EQ("239..298 439..498", sim_Fabric());
 }
 
+// The guide that casts on waits behind two others while the old articles get an edge for the weaving.
+TEST_F(WovenArticles, move_while_guides_wait_far_apart) {
+    YG_All.Selvedge_Next = 20;
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Sample.Offset_Center = 25;
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ("204..263 404..463", sim_Fabric());
+}
+
 // The last guides of both sides share a rail, though their numbers differ.
 TEST(PressOnGuides, one_guide_of_each_track_is_taken) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));

@@ -108,6 +108,7 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
                 const i32 g = i ? partner_Of(guide) : guide, w = i ? partner_Of(weaver) : weaver;
                 if (!sels[way][i]) continue;
                 yarn(&pass, s, g, sels[way][i], sels[way][i], STITCH_INTERLOCK, STITCH_INTERLOCK);
+                if (way == 0) place(&pass, g, right_of(from, 0)); // it may have waited further out
                 if (!weaver) {
                     knit_pass(&pass, s, g, from, to, right_of(from, 0), left_of(to, 0), nullptr);
                     continue;
