@@ -161,6 +161,15 @@ TEST_F(Directives, SendGuidesToTheirTrapsAndOut) {
     YarnTrap.TrapMot = nullptr;
 }
 
+TEST_F(Directives, BringAGuideThatHasWaitedForItsTrapToTheFabricBeforeThePass) {
+    YG[5].Trap.Mvt = TO_HOLD;
+    pass.Trap_Mvt[5] = TO_HOLD; // when the pass began
+    EXPECT_TRUE(run({{DIR_MOTOR_FROM_TRAP_NOW, 5, 0, 50, 0}}));
+    EXPECT_EQ(YG[5].Trap.Mvt, 0);
+    EXPECT_EQ(moves[5][0].Syst, -9);
+    EXPECT_EQ(moves[5][0].Target, at(50));
+}
+
 TEST_F(Directives, ChangeStitchesAndDistancesWithinTheRow) {
     to_Right();
     std::vector<Directive> stitches(31, {DIR_DYNAMIC_STITCH, 1, 1, 50, 300});

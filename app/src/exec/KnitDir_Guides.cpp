@@ -309,7 +309,8 @@ void dir_Motor_To_Trap(const u16* v) {
     set_Trap_Movement(yg, v[1]);
 }
 
-// A guide that has not gone into its trap yet moves to the needle at the end of the pass instead.
+// A guide that has not gone into its trap yet moves to the needle instead: before the pass when it has waited beside the
+// fabric for a trap that it could not enter, else at the end of the pass.
 void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i32 g = v[0] % 100;
     if (!is_Guide(g)) return;
@@ -320,8 +321,9 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const T_Speed speed = speed_Of(v[3] % 100);
     const i16 needle = Needle_Model_2_Mac(i16(v[2]));
     const i16 target = to_Count(needle_Pos(needle) + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
+    const bool now = kind == DIR_MOTOR_FROM_TRAP_NOW || v[0] < 101;
     if (!yg.Trap.Mvt) {
-        yg.FromTrap_Request = kind == DIR_MOTOR_FROM_TRAP_NOW || v[0] < 101 ? 1 : 2;
+        yg.FromTrap_Request = now ? 1 : 2;
         yg.FromTrap_Vel = speed.Vel;
         yg.FromTrap_Needle = needle;
         yg.FromTrap_Target = target;
@@ -330,18 +332,20 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
 
     T_YG* cam = linked_Guide(yg);
     const bool first_Row = Work.Row_Count == 1;
-    T_Mvt_Async move = move_To(cam ? 11 : 9, target, speed.Vel);
+    const bool before = now && calc_Pass().Trap_Mvt[g];
+    const i32 fetch = before ? -12 : 10; // moment of the cam guide's first step
+    T_Mvt_Async move = move_To(cam ? fetch + 1 : before ? -9 : 9, target, speed.Vel);
     move.Pos_Needle = needle;
     note_Move(yg, move);
     if (first_Row) set_Start_Of_Run(yg, target);
     yg.Trap.Mvt = 0;
     if (!cam) return;
     const i32 weaving = weaving_Counts(*cam, WEAVING_ALONG);
-    note_Move(*cam, move_To(10, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
-    note_Move(*cam, move_To(11, target + weaving, speed.Vel), true);
+    note_Move(*cam, move_To(fetch, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
+    note_Move(*cam, move_To(fetch + 1, target + weaving, speed.Vel), true);
     if (cam->Type == GUIDE_POPUP_CAM)
         cam->Pos_EndOfWork = i16(yg.Pos_EndOfWork + (yg.FromTrap_Mode ? 0 : cam_Offset(g)));
-    const T_Mvt_Async last = move_To(12, target + cam_Offset(cam->Linked), YG_All.Mot.Speed_1);
+    const T_Mvt_Async last = move_To(fetch + 2, target + cam_Offset(cam->Linked), YG_All.Mot.Speed_1);
     note_Move(*cam, last, true);
     cam->Trap.Mvt = 0;
     if (first_Row) set_Start_Of_Run(*cam, last.Target);
