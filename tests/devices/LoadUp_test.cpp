@@ -141,6 +141,12 @@ TEST_F(LoadUpPass, MotorsWorkBetweenTheGuidesToo) {
     EXPECT_EQ("86!1196 87=20@1196 86.3020 87=0@3020 86!3196 87=20@3196 86.5060 87=0@5060 86.8300 87=0@8800",
               sent(86, 87));
     SetUp();
+    fit_Motors(); // the first system leaves the guide where the second one takes it
+    pass.Pass.YGSync[1].Zone[0] = {1, 1000, 5040};
+    calc();
+    EXPECT_EQ("86!1196 87=20@1196 86.3020 87=0@3020 86!3196 87=20@3196 86.5060 87=0@5060 86.8300 87=0@8800",
+              sent(86, 87));
+    SetUp();
     fit_Motors();
     System.Nb = 1; // one on each side of it
     LoadUp.Mot[0].Type = 0;

@@ -290,7 +290,7 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
     const i32 to = std::min(way * (way > 0 ? high : low), way * end_Of(way).Bed);
     if (to <= from) return;
 
-    T_Zone zones[2 * YG_MAX + 1]; // of the guides, and the end
+    T_Zone zones[5 * YG_MAX + 1]; // of the guides, and the end
     i32 nb = 0;
     const i32 before = std::max<i32>(YG_All.Selvedge_First, get_LoadUp_Foot()) * Cnt.Per_Needle;
     const auto avoid = [&](i32 guide) {
@@ -301,6 +301,8 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
     for (i32 i = 1; i <= YG_All.Nb && LoadUp.Range.Set; i++) {
         if (side == way || between) avoid(YG[i].Pos_StartOfPass);
         if (side != way || between) avoid(YG[i].Pos_EndOfKnit);
+        for (const auto& zone : pass.YGSync[i].Zone) // one system leaves it there for the next one
+            if (between && zone.Valid) avoid(way > 0 ? zone.Pos_Last : zone.Pos_First);
     }
     // When the program gives a range and no guide stands in it, the device works however short it is.
     const i32 shortest = nb == 0 && LoadUp.Range.Set ? 1 : std::max<i32>(LoadUp.Min_Cnt, 1);
