@@ -14,7 +14,7 @@ inline T_SampleData& program() { return Sample.Data[Sample.Current]; }
 
 inline i16 model_Pos(u16 needle) { return needle_Pos(Needle_Model_2_Mac(i16(needle))); }
 
-// Directives number the systems in the order of a pass to the left. -1 = no such system.
+// Directives number the systems in the order in which they meet the needles. -1 = no such system.
 inline i32 system_Index(i32 number) {
     if (number < 1 || number > System.Nb) return -1;
     return is_Right_Pass() ? System.Nb - number : number - 1;

@@ -5,8 +5,8 @@
 // Calc_Knit_Dir (exec/KnitDir.h) carries out those of each pass. Those of the first pass also describe the program when
 // it is loaded (program/StartInfo.cpp). Programs that the machine writes get theirs with SetDir (program/PassCoding.h).
 //
-// Needles are those of the program; ranges include both ends. Knitting systems count from 1, in the order of a pass to
-// the left. Motorised guides move by themselves; solenoid guides are taken along by the carriage.
+// Needles are those of the program; ranges include both ends. Knitting systems count from 1, in the order in which they
+// meet the needles in the pass. Motorised guides move by themselves; solenoid guides are taken along by the carriage.
 #include "Types.h"
 
 // clang-format off
@@ -18,8 +18,9 @@ enum T_DirectiveKind : u16 {
     DIR_ZONE = 23,             // knits from needle [1] to [2]
     DIR_MOVE = 24,             // moment + guide goes to needle [2], speed [3]
     DIR_MOVE_BY = 25,          // moment + guide goes [2] needles to the left, speed [3]
-    DIR_SYSTEM_OFFSET = 37,    // runs [1] needles ahead of system [2], 0 = of every system
-    DIR_SYNC_DISTANCE = 35,    // 100 * system + guide: from needle [1] on, [2] needles farther; [3] 1: in all
+    DIR_SYSTEM_OFFSET = 37,    // runs [1] needles farther behind system [2], 0 = behind every system
+    DIR_SYNC_DISTANCE = 35,    // 100 * system + guide: from needle [1] on, it runs [2] needles farther behind it than
+                               // before; [3] 1: [2] needles nearer to it than at the start of the row
     DIR_SYNC_STOPS = 46,       // like DIR_STOPS, needles [2] and [3], for system [1] only; needs DIR_SYNC_ZONE
     DIR_SYNC_ZONE = 47,        // like DIR_ZONE, needles [2] to [3], for system [1] only
     DIR_RELEASE = 39,          // its cam guide swings every [1] rows while the guide is not used
