@@ -12,6 +12,7 @@
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "program/Writer.h"
+#include "records/Fabric.h"
 #include "records/Sample.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/run/HMI_RunInfo.h"
@@ -193,6 +194,10 @@ TEST_F(StartSequences, a_refused_start_says_why_and_leaves_the_program_alone) {
         EXPECT_EQ(KEY_ROOT, work_Run_Start(mode));
         EXPECT_EQ("No program loaded" + told, questions);
     }
+    questions.clear();
+    Comb.Type = 3; // only type 1 has a press-on
+    EXPECT_EQ(-1, init_Run_PressOn(1));
+    EXPECT_EQ("Press-on not possible with this program or machine" + told, questions);
     get_Keycode = poll_Operator;
     load("jersey");
     const std::vector<u8> program(DEZ.Data, DEZ.Data + DEZ.Length);

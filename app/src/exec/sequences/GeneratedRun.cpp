@@ -61,12 +61,6 @@ bool restore_Program(i16 slot) {
     return !current_Sample().Name[0] || Reload_Panel(slot);
 }
 
-static i32 refuse_PressOn(u8 with_comb) {
-    get_Msg_Confirmation(with_comb ? TXT_RANGE_TOO_NARROW_FOR_COMB : TXT_NO_PRESS_ON_POSSIBLE, TXT_PRESS_OK,
-                         ASK_OK);
-    return -1;
-}
-
 i32 init_Run_PressOn(u8 with_comb) {
     if (const i32 error = check_Bounds_PressOn(with_comb)) {
         disp_Bounds_Error_PressOn(error);
@@ -81,15 +75,18 @@ i32 init_Run_PressOn(u8 with_comb) {
     if (with_comb) {
         if (Create_PressOnWithComb()) {
             free_Adaptation();
-            return refuse_PressOn(with_comb);
+            get_Msg_Confirmation(TXT_RANGE_TOO_NARROW_FOR_COMB, TXT_PRESS_OK, ASK_OK);
+            return -1;
         }
     } else if (is_PressOn_MultiArticle()) {
         Create_Adapt_MultiArticle();
     } else {
         Create_PressOn();
     }
-    if (load_Generated(with_comb ? set_FloatParam_PressOnWithComb : set_FloatParam_PressOn))
-        return refuse_PressOn(with_comb);
+    if (load_Generated(with_comb ? set_FloatParam_PressOnWithComb : set_FloatParam_PressOn)) {
+        disp_Bounds_Error_PressOn(-2);
+        return -1;
+    }
     my_assert(!(Work.PressOn || Work.WithComb || Work.Sample || Work.PressOff));
     Work.PressOn = 1;
     return 0;
