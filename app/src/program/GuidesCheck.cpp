@@ -72,7 +72,8 @@ void calc_YG_WaitToTrap_Pos() {
         data.YG[i].Needle_Wait = static_cast<i16>(i <= YG_All.Nb_R ? data.Dir19_Left : data.Dir19_Right);
 }
 
-// ---- Do the program's guides fit?
+// ---- Do the program's guides fit? The program may be made for another number of them: read_Info2Start has refused it if
+// the machine lacks one that it uses.
 
 static void compare_Counts(const T_SampleData& data) {
     const auto pair = [](i32 machine, i32 program) {
@@ -101,9 +102,8 @@ i32 YG_Type_Check() {
     }
     bool fit = true;
     for (i32 panel = 1; panel <= Package.Nb; panel++) {
-        const T_SampleData& data = Sample.Data[panel];
-        compare_Counts(data); // a program that uses a guide which the machine lacks could not be read
-        if (!fit_Types(data)) fit = false;
+        compare_Counts(Sample.Data[panel]);
+        if (!fit_Types(Sample.Data[panel])) fit = false;
     }
     return fit;
 }
