@@ -561,6 +561,17 @@ TEST_F(WovenArticles, move_while_guides_wait_far_apart) {
     EXPECT_EQ("204..263 404..463", sim_Fabric());
 }
 
+// The weaving guides have moved between the articles before the first press-off, and stay there.
+TEST_F(WovenArticles, are_pressed_off_after_they_were_spared) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    for (const u8 mode : {1, 2}) {
+        PressOff.SampleBased = mode;
+        run(RUN_PRESSOFF);
+    }
+    EXPECT_EQ("", sim_Fabric());
+}
+
 // The last guides of both sides share a rail, though their numbers differ.
 TEST(PressOnGuides, one_guide_of_each_track_is_taken) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));

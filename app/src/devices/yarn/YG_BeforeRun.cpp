@@ -106,6 +106,7 @@ struct T_Clearing {
     const i32* Reserved; // guides that need the places nearest to the bounds
     i32 Type;            // of the guides that must go, or GUIDES_ALL
     bool To_Traps;       // the zone to clear reaches to the traps, else to the last place that is needed
+    bool Articles;       // left guides go between two articles
     i16 Now[YG_MAX] = {}, Target[YG_MAX] = {};
     u8 Moves[YG_MAX] = {};
 
@@ -179,6 +180,10 @@ static void choose_Targets(T_Clearing& c) {
             c.place(side, next[side == LEFT]++) + round_park_pos(i, side * calc_dist_same_track(i));
         c.Target[i] = fit(i, find_park_pos_free(i, farther(side, c.Target[i], clear), c.Target));
     }
+    // The cam guide comes along; from its old place it would keep the weaving guide over the second article.
+    for (i32 i = YG_All.Nb_R + 1; c.Articles && i <= YG_All.Nb; i++)
+        if (YG[i].Type == GUIDE_WEAVING && YG[i].Linked && c.Target[i] != c.Now[i])
+            c.Target[YG[i].Linked] = static_cast<i16>(c.Target[i] + get_yg_came_offset_ActCnt(i));
     T_YG_Conflicts pairs;
     init_conflicts(c.Now, &pairs, 0);
     std::copy_n(c.Target, YG_All.Nb + 1, pairs.Pos_Work);
@@ -223,15 +228,18 @@ static i32 move_All(T_Clearing& c) {
     return result;
 }
 
-i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* tab_yg, i32 type, u8 clear_to_traps) {
+static i32 clear_Bounds(T_Clearing c) {
     clear_Menu();
     if (!YG_All.Enable || !wait_Power()) return 0;
-    my_assert_Text(tab_yg || nb == 0, "tab_yg != ((void *)0)");
-    T_Clearing c{{right, left}, nb, tab_yg, type, clear_to_traps == CLEAR_TO_TRAPS};
+    my_assert_Text(c.Reserved || c.Reserved_Nb == 0, "tab_yg != ((void *)0)");
     for (i32 i = 1; i <= YG_All.Nb; i++) c.Now[i] = pos_actcnt_YG(i);
     choose_Moving(c);
     choose_Targets(c);
     return move_All(c);
+}
+
+i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* tab_yg, i32 type, u8 clear_to_traps) {
+    return clear_Bounds({{right, left}, nb, tab_yg, type, clear_to_traps == CLEAR_TO_TRAPS, false});
 }
 
 // ---- Bounds for other kinds of runs. Here the guide's number tells its side.
@@ -260,18 +268,14 @@ i32 mv_YarnGuides_to_Bounds_MultiArticle(i16 right, i16, i16 left, i16, i32 nb, 
     i32 inside = nb;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (pos_actcnt_YG(i) > limit) continue;
-        if (!YG[i].Right && YG[i].Type == GUIDE_WEAVING && YG[i].Linked) {
-            T_YG& cam = YG[YG[i].Linked];
-            cam.Pos_Saved = cam.Pos_EndOfWork = needle_Pos(right);
-        }
         if (i > YG_All.Nb_R && !is_YG_type_cam(YG[i].Type) && (type == GUIDES_ALL || YG[i].Type == type) &&
             std::find(tab_yg, tab_yg + nb, i) == tab_yg + nb)
             inside++;
     }
     const i32 grid = YG_All.Selvedge_Next;
     const i32 inner = left - 2 * YG_All.Selvedge_First - (std::max(nb, 1) + inside - 1) * grid;
-    return mv_YarnGuides_to_Bounds(static_cast<i16>(right - grid * nb), static_cast<i16>(inner), 0, nullptr,
-                                   type, CLEAR_TO_TRAPS);
+    return clear_Bounds(
+        {{static_cast<i16>(right - grid * nb), static_cast<i16>(inner)}, 0, nullptr, type, true, true});
 }
 
 i32 mv_YarnGuides_to_Bounds_AutoStart(i16 right, i16 left, u8 same_articles) {
