@@ -575,6 +575,7 @@ int main(int argc, char** argv) {
             write(folder, "stripes", with_Types(machine.Carried, carried_Stripes(machine.Carried)));
             if (machine.Type == 6) {
                 write(folder, "popup", with_Types({machine.Carried[0]}, popup(machine.Carried[0])));
+                write(folder, "two_backs", with_Types(machine.Carried, two_backs(2, machine.Carried)));
                 continue;
             }
             write(folder, "woven", with_Types({machine.Carried[0]}, woven(machine.Carried[0])));

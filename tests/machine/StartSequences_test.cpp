@@ -526,6 +526,21 @@ TEST_F(Articles, are_not_followed_without_a_pair_of_guides) {
     }
 }
 
+class PopupArticles : public Articles {
+  protected:
+    PopupArticles() { machine = "popup_guides"; }
+};
+
+// The popup guides wait on the outer sides of the articles: the left one has no old fabric to cover.
+TEST_F(PopupArticles, move_to_the_right) {
+    Press_Off_Set_Bounds(0, 0, 0);
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Sample.Offset_Center = -75;
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ("104..163 304..363", sim_Fabric());
+}
+
 class WovenArticles : public Articles {
   protected:
     WovenArticles() { machine = "weaving_guides"; }

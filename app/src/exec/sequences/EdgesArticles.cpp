@@ -103,10 +103,16 @@ static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const 
         const i32 from = pos_Needle(pairs.Now[g]);
         const i32 first = pairs.First + (second ? pairs.Offset : 0);
         const i32 last = pairs.Last + (second ? pairs.Offset_Last : 0);
+        const i32 to = pos_Needle(pairs.Positions[g]);
+        if (second && from > last) { // it has no needle to cover
+            place(&pass, g, to);
+            arrive(pairs, g);
+            return;
+        }
         feed(pairs, second ? 1 : 3, g, second ? sels_2 : sels);
         place(&pass, g, from);
-        knit_pass(&pass, second ? 1 : 3, g, std::clamp(left_of(from, 0), first, last), last, from,
-                  pos_Needle(pairs.Positions[g]), nullptr);
+        knit_pass(&pass, second ? 1 : 3, g, std::clamp(left_of(from, 0), first, last), last, from, to,
+                  nullptr);
         arrive(pairs, g);
     });
     *pairs.Parity = 1 - *pairs.Parity;
