@@ -1,5 +1,6 @@
 // Every settings page, each of its lines changed: what the page shows afterwards is what the machine reads at
 // its next start.
+#include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/Sequences.h"
 #include "machine/SettingsPages.h"
 #include "program/Save.h"
@@ -325,6 +326,27 @@ TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     EXPECT_EQ(1, YG_All.Enable);
     get_Keycode = poll_Operator;
     press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
+// Yarn pickers that were off when a run began have not been homed: they stay off until its end.
+TEST_F(Machine, YarnPickersJoinInOnceTheyAreHomed) {
+    YarnPick.Enable = 0;
+    knit("stripes");
+    open_Pages();
+    const auto change = [] {
+        Screen.GoRoot = 0;
+        get_Keycode = press;
+        edit(run<ctrl_Const_YarnTraps>, 3);
+        get_Keycode = poll_Operator;
+        return i32{YarnPick.Enable};
+    };
+    EXPECT_EQ(0, change());
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, change());
+    knit_Loaded(1);
+    EXPECT_EQ(0, change()); // by mistake
+    EXPECT_EQ(1, change());
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 

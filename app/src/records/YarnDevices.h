@@ -60,6 +60,7 @@ struct T_YarnPick {
     i16 Pos_Max = 2000;
     Atomic<i16> Vel = 1000;
     Atomic<u8> Enable;
+    u8 Homed = 0; // their motors know where they are (M)
     Atomic<i16> Pos_1, Pos_2, Pos_3 = 240;
     Atomic<u8> Vac_R, Vac_L; // suction is on (C, R)
     u8 CarPos_FromTrap_R = 0, CarPos_ToTrap_R = 0, CarPos_FromTrap_L = 0, CarPos_ToTrap_L = 0; // C

@@ -66,6 +66,7 @@ static i32 init_YarnPick(i32 side) {
 i32 init_YarnPick_All() {
     i32 status = init_YarnPick(0);
     if (status == 0) status = init_YarnPick(1);
+    YarnPick.Homed = YarnPick.Enable && status == 0;
     YarnPick.CarPos_FromTrap_R = YarnPick.CarPos_ToTrap_R = 0;
     YarnPick.CarPos_FromTrap_L = YarnPick.CarPos_ToTrap_L = 0;
     return status;

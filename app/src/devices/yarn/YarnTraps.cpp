@@ -212,6 +212,9 @@ u16 ctrl_Conf_YarnTraps(u8* restart) {
     });
 }
 
+// Pickers that were off when the run began can only join in the next one, which homes them first.
+static bool wait_For_Homing() { return !YarnPick.Homed && is_Machine_Running(); }
+
 u16 ctrl_Const_YarnTraps() {
     static T_SettingsPage page{MENU_YARN_TRAPS,
                                write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>};
@@ -221,7 +224,7 @@ u16 ctrl_Const_YarnTraps() {
         line_Car_Speed(TXT_CARRIAGE_SPEED, Car_Speed.Trap.Value).shown(on_Bed),
         line_Stitch(TXT_STITCH_TRAP_HOLDS, YarnTrap.Stitch_Hold).shown(on_Bed),
         line_Stitch(TXT_STITCH_TRAP_CUTS, YarnTrap.Stitch_Cut).shown(on_Bed),
-        line_YesNo(TXT_PICKERS_IN_USE, YarnPick.Enable).shown(on_Bed && picks),
+        line_YesNo(TXT_PICKERS_IN_USE, YarnPick.Enable).shown(on_Bed && picks).locked(wait_For_Homing),
         line_Value(TXT_PICKER_POSITION_2, YarnPick.Pos_2, 0, YarnPick.Pos_Max).shown(used),
         line_Value(TXT_PICKER_POSITION_3, YarnPick.Pos_3, 0, YarnPick.Pos_Max)
             .shown(used && Comb.KeepOnNeedleBed && Comb.Type <= 2),
