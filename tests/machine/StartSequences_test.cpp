@@ -170,6 +170,24 @@ TEST_F(StartSequences, an_automatic_start_comes_before_the_first_piece) {
     EXPECT_EQ(254, Press_Off_Read_Bound_R());
 }
 
+// The first yarning is stopped while a guide stands between its trap and the needles. The operator parks it.
+using StoppedYarning = OnMachine<const char*, StartSequences>;
+TEST_P(StoppedYarning, is_begun_again_with_the_guide_that_was_parked_by_hand) {
+    may_Notice = "without yarn on needles 1 to 616"; // the old fabric
+    knit("rib");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    start_Menu(RUN_YARNING);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 6; }, 600));
+    pause(1000);
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    work_Run_End(RUN_YARNING);
+    run(RUN_YARNING);
+    EXPECT_EQ("259..358", sim_Fabric());
+}
+INSTANTIATE_TEST_SUITE_P(Solenoids, StoppedYarning, testing::Values("solenoid_guides"));
+
 static std::string questions;
 static u16 refuse_All() {
     static i32 polls; // since the question appeared, which drops keys pressed before

@@ -196,8 +196,15 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons) {
     std::string names;
     for (i32 g = 1; g <= YG_All.Nb; g++)
         if (unmanaged[g]) names += " " + std::string(YG[g].Name).substr(0, 3);
-    return names.empty() ||
-           get_Str_Confirmation((comment_Text(TXT_GUIDES_NOT_PARKED) + names).c_str(), TXT_PRESS_OK, buttons);
+    if (names.empty()) return true;
+    if (!get_Str_Confirmation((comment_Text(TXT_GUIDES_NOT_PARKED) + names).c_str(), TXT_PRESS_OK, buttons))
+        return false;
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        if (!unmanaged[g] || YG_All.With_Motor) continue;
+        YG[g].State = YG[g].State_Copy = YG_UNKNOWN; // as when the machine was switched on
+        YG[g].Pos_EndOfWork = YG[g].Pos_EndOfWork_Copy = YG[g].Pos_EndOfPass = 0;
+    }
+    return true;
 }
 
 i32 find_Start_Obstacle() {

@@ -24,7 +24,8 @@ bool has_Start_Guides(); // there are guides to cast on; false: there are none, 
 // Before a piece is given up in a run: true when the program can begin again, which needs the right guides, hardly any
 // racking, and room beside the fabric. False: the operator was told.
 bool has_Start_Room();
-// Names the guides that the operator must move by hand, if there are any. False = the operator refuses.
+// Names the guides that the operator must move to their traps by hand, if there are any. From then on solenoid guides
+// count as parked. False = the operator refuses.
 bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons);
 
 // A program that the machine writes for itself takes the place of the loaded one until its run ends:

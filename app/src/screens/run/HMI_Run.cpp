@@ -277,13 +277,7 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
 static bool check_Left_Guides() {
     u8 left[YG_MAX] = {};
     if (is_AutoStartB4Run_2B_Done() || get_SavedPanel_State() || !find_Misplaced_Guides(left)) return true;
-    if (!disp_Unmanaged_YarnGuide(left, ASK_CHOICE)) return false;
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (!left[i]) continue;
-        YG[i].State = YG[i].State_Copy = YG_UNKNOWN; // as when the machine was switched on
-        YG[i].Pos_EndOfWork = YG[i].Pos_EndOfWork_Copy = YG[i].Pos_EndOfPass = 0;
-    }
-    return true;
+    return disp_Unmanaged_YarnGuide(left, ASK_CHOICE);
 }
 
 // Whether the run uses the guide, in a batch with any of its panels or between them.
