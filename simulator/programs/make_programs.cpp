@@ -56,8 +56,8 @@ static void transfer(Bed to, i32 moved) {
         to == FRONT ? T_Feed{0, BACK, moved, FRONT_TUCK, moved} : T_Feed{0, FRONT, moved, BACK_TUCK, moved};
     for (i32 way = 0; way < 2; way++) knit({needles}, {STITCH_EDGE, 100, CAR_SPEED, to == FRONT ? 2 : 1});
 }
-// Every second stitch goes to the back bed, knits there for two rows and comes back. The sinkers hold the fabric, on the
-// front bed alone as long as only that one knits.
+// Every second stitch goes to the back bed, knits there for two rows and comes back. The sinkers hold the fabric, on
+// the front bed alone as long as only that one knits.
 static void moved_Ribs(i32 guide, i32 all, i32 stay, i32 moved) {
     for (i32 row = 0; row < 4; row++) knit({{guide, FRONT, all}}, {STITCH_PLAIN, 100, CAR_SPEED, 0, 1});
     transfer(BACK, moved);

@@ -1,6 +1,7 @@
 // Yarn guides from their settings: names, traps, partners, positions, and which of them may knit.
 #include "Guides.h"
 #include "config/GuideMotors.h"
+#include "program/ParkPos.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
@@ -237,9 +238,11 @@ TEST(Guides, a_disabled_guide_is_found_and_replaced) {
     set[3] = set[5] = 1;
     McState.Run = 0; // the message ends at once
     std::thread([&] { update_adapt_presson_ygs(set); }).join();
-    EXPECT_EQ(1, Adapt.Param.YGs[0]); // the first that can
-    EXPECT_EQ(0, Adapt.Param.YGs[1]);
-    EXPECT_EQ(1, Adapt.Param.Nb_Systems);
+    EXPECT_EQ(1, adapt_YG(0)); // the first that can
+    EXPECT_EQ(0, adapt_YG(1));
+    YG[5].Enabled = 1;
+    EXPECT_EQ(5, adapt_YG(0));
+    YG[5].Enabled = 0;
     EXPECT_EQ(2, PressOn.YG_List[1]);
     EXPECT_EQ(2, PressOn.YG_Nb);
 

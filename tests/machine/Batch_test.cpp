@@ -714,7 +714,7 @@ TEST_F(ThreeSystems, KnitTwoPiecesAfterARackedPanel) {
 TEST_F(ThreeSystems, RefuseTwoPiecesWithoutAGuideForTheirTransition) {
     note_Comments();
     load_Batch("cardigan");
-    Adapt.Param.YGs[0] = 0; // all right guides are switched off
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Enabled = 0;
     u16 slot = 0;
     EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
     EXPECT_NE(said.npos, said.find("Fronts: ")) << said;

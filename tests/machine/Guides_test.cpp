@@ -3,8 +3,10 @@
 #include "comm/Component_Static.h"
 #include "config/GuideLists.h"
 #include "machine/Machine_Fixture.h"
+#include "program/ParkPos.h"
 #include "program/Placement.h"
 #include "program/Save.h"
+#include "records/Adapt.h"
 #include "screens/InterfacesInternal.h"
 
 class GuideRuns : public Machine {
@@ -590,4 +592,23 @@ TEST_F(GuideRuns, a_left_guide_knits_the_transition_between_its_panels_when_all_
     knit_Loaded(1);
     EXPECT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// The batch names guide 1 for its transitions. It is out of service when the batch is loaded: another one knits them
+// until it is in service again.
+TEST_F(GuideRuns, a_transition_guide_out_of_service_is_replaced_until_it_is_back) {
+    may_Notice = KNITTED_OFF;
+    YG[1].Enabled = 0;
+    load_Batch("waistcoat");
+    for (const i32 guide : {2, 1}) {
+        EXPECT_EQ(guide, adapt_YG(0));
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 3; }, 600));
+        EXPECT_FALSE(Adapt.Free_YGs[guide]);
+        ASSERT_TRUE(wait([] { return !Package.Synth_Panel; }, 600));
+        EXPECT_EQ(range(229, 388), sim_Fabric());
+        ASSERT_TRUE(wait(is_Idle, 600));
+        YG[1].Enabled = 1;
+        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // as the settings page does
+    }
 }

@@ -240,7 +240,8 @@ void clean_came_in_ygs_choices(i32 guide) {
     YG[guide].Enabled = YG[YG[guide].Linked].Enabled;
     PressOn.YG_Off_Nb = remove_Guide(PressOn.YG_Off_List, PressOn.YG_Off_Nb, guide);
     PressOn.YG_Nb = remove_Guide(PressOn.YG_List, PressOn.YG_Nb, guide);
-    Adapt.Param.Nb_Systems = static_cast<i16>(remove_Guide(Adapt.Param.YGs, Adapt.Param.Nb_Systems, guide));
+    const i32 left = remove_Guide(Adapt.Param.YGs, Adapt.Param.Nb_Systems, guide);
+    Adapt.Param.Nb_Systems = static_cast<i16>(std::max(left, 1)); // another one stands in (usable_Adapt_YG)
     for (i32 i = 1; i <= 12; i++) {
         if (YF[i].YG != guide) continue;
         YF[i].YG = 0;

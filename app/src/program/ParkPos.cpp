@@ -14,9 +14,17 @@
 
 // ---- The guides reserved for transitions
 
-i32 adapt_YG(i32 i) {
-    return i < std::min<i32>({System.Nb, Adapt.Param.Nb_Systems, 3}) ? Adapt.Param.YGs[i] : 0;
+i32 usable_Adapt_YG(i32 i) {
+    const auto is_Usable = [](i32 guide) { return is_YG_able_to_knit(guide) && YG[guide].Enabled; };
+    const i32 named = std::min<i32>(Adapt.Param.Nb_Systems, 3);
+    i32 found = 0;
+    for (i32 k = 0; k < named; k++)
+        if (is_Usable(Adapt.Param.YGs[k]) && found++ == i) return Adapt.Param.YGs[k];
+    for (i32 guide = 1; guide <= YG_All.Nb && named && !found && i == 0; guide++)
+        if (is_Usable(guide)) return guide;
+    return 0;
 }
+i32 adapt_YG(i32 i) { return i < System.Nb ? usable_Adapt_YG(i) : 0; }
 
 bool is_An_Adapt_YGs(i32 guide) {
     for (i32 i = 0; i < 3; i++)

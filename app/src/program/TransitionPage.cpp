@@ -41,8 +41,8 @@ static i32 edit_Adapt_YGs() {
 
 static std::string names_of_Guides() {
     std::string names;
-    for (i32 i = 0; i < Param.Nb_Systems; i++)
-        if (Param.YGs[i]) names += YG[Param.YGs[i]].Name + std::string(" ");
+    for (i32 i = 0; i < 3; i++)
+        if (const i32 guide = usable_Adapt_YG(i)) names += YG[guide].Name + std::string(" ");
     return names;
 }
 

@@ -75,27 +75,22 @@ u8 add_etc_at_string(char* text, i32 n, i32 size) {
 }
 
 // Removes the guides of a set from a list of three and closes the gaps. Returns how many were removed.
-template <class T> static i32 remove_from_List(T (&list)[3], const u8* set) {
-    const auto end = std::remove_if(list, list + 3, [=](T guide) { return guide > 0 && set[guide]; });
+static i32 remove_from_List(i32 (&list)[3], const u8* set) {
+    const auto end = std::remove_if(list, list + 3, [=](i32 guide) { return guide > 0 && set[guide]; });
     const i32 removed = static_cast<i32>(list + 3 - end);
-    std::fill(end, list + 3, T(0));
-    std::stable_partition(list, list + 3, [](T guide) { return guide != 0; });
+    std::fill(end, list + 3, 0);
+    std::stable_partition(list, list + 3, [](i32 guide) { return guide != 0; });
     return removed;
 }
 
 void update_adapt_presson_ygs(const u8* set) {
-    const i32 adapt = remove_from_List(Adapt.Param.YGs, set),
-              press_on = remove_from_List(PressOn.YG_List, set);
-    Adapt.Param.Nb_Systems = static_cast<i16>(Adapt.Param.Nb_Systems - adapt);
+    const bool adapt = std::any_of(std::begin(Adapt.Param.YGs), std::end(Adapt.Param.YGs),
+                                   [=](i32 guide) { return guide > 0 && set[guide]; });
+    const i32 press_on = remove_from_List(PressOn.YG_List, set);
     PressOn.YG_Nb -= press_on;
-    i32 other = 1; // first usable guide: replaces the entries of a list that is empty now
+    i32 other = 1; // first usable guide: replaces the entries of the list when it is empty now
     while (other <= YG_All.Nb && (is_Disabled(other) || !is_YG_able_to_knit(other))) other++;
     if (other > YG_All.Nb) other = 0;
-    const i32 first = Adapt.Param.YGs[0];
-    if (Adapt.Param.Nb_Systems < 1 || !first || first > YG_All.Nb_R) { // right guides knit all transitions
-        Adapt.Param.YGs[0] = static_cast<i16>(other);
-        Adapt.Param.Nb_Systems = 1;
-    }
     if (PressOn.YG_Nb < 1) { // without any usable guide the list stays empty, and a press-on is refused
         PressOn.YG_List[0] = other;
         PressOn.YG_Nb = other != 0;

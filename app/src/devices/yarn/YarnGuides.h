@@ -55,7 +55,8 @@ void Disabled_YG_List(char* text, i32 size); // "3 11", for the settings
 void Disabled_YG_Name_List(char* text, i32 size);
 void Disable_YG(char* text);                       // disables exactly the listed guides; cuts the text up
 u8 add_etc_at_string(char* text, i32 n, i32 size); // 1: cut to whole names within n bytes, and " ..."
-void update_adapt_presson_ygs(const u8* set);      // removes them from the lists of transition and press-on
+// Removes them from the press-on's list. The operator is told when they were to knit that or the transitions.
+void update_adapt_presson_ygs(const u8* set);
 
 // ---- Positions, in carriage counts
 void calc_YG_PosPark();       // trap positions (YG.Mot.Pos), after the calibration of the counter

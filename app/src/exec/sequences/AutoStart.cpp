@@ -15,6 +15,7 @@
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/Package.h"
+#include "program/ParkPos.h"
 #include "program/Placement.h"
 #include "program/Tracks.h"
 #include "records/Adapt.h"
@@ -135,7 +136,7 @@ static bool start_Panel(T_AutoStart* start) {
         Adapt.Free_YGs[g] = !guide.Used || guide.Second;
     }
     if (is_SameType_Current_Last_PanelMA(Sample.Current)) return Autostart_Adapt_MA_2_MA(start, 1);
-    if (!Adapt.Param.YGs[0]) return refuse(start, TXT_CHECK_TRANSITION_GUIDES); // all are switched off
+    if (!adapt_YG(0)) return refuse(start, TXT_CHECK_TRANSITION_GUIDES); // all are switched off
     return Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
 }
 

@@ -5,6 +5,7 @@
 #include "exec/sequences/PressOn.h"
 #include "exec/sequences/Sequences.h"
 #include "program/Guides.h"
+#include "program/ParkPos.h"
 #include "program/Placement.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
@@ -196,10 +197,8 @@ u8 AutoStart_YGs_In(i32 count, i32 kind, u8 on_trap, i32* parity, u8 anywhere, i
 // ---- Press-on of the new program
 
 void use_Adaptation_Guides(T_PressOnParam* param, i32 cycles) {
-    const auto& adaptation = Adapt.Param;
-    std::fill(std::begin(param->YG_List), std::end(param->YG_List), 0);
-    std::copy_n(adaptation.YGs, std::clamp<i32>(adaptation.Nb_Systems, 0, 3), param->YG_List);
-    param->YG_Nb = std::min<i32>(adaptation.Nb_Systems, System.Nb - 1);
+    for (i32 i = 0; i < 3; i++) param->YG_List[i] = adapt_YG(i);
+    param->YG_Nb = std::min(nb_Adapt_YGs(), System.Nb - 1);
     param->Jersey.With = 0;
     param->Interlock.NbCycles = cycles;
 }

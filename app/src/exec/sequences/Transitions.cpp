@@ -11,6 +11,7 @@
 #include "hmi/Questions.h"
 #include "program/Guides.h"
 #include "program/Package.h"
+#include "program/ParkPos.h"
 #include "program/Placement.h"
 #include "records/Adapt.h"
 #include "records/Machine.h"
@@ -177,7 +178,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
         }
         param.YG_Nb = 0;
         AutoStart_PressOff_MultiArticle(param, nullptr, old, coming, 1);
-        param.YG_Nb = few_Guides(adapt ? Adapt.Param.Nb_Systems : PressOn.YG_Nb);
+        param.YG_Nb = few_Guides(adapt ? nb_Adapt_YGs() : PressOn.YG_Nb);
     }
     if (is_Sample_MultiArticle(Sample.Current)) {
         if (!check_YG_Right_MultiArticle(param)) return refuse(start, TXT_MULTI_ARTICLE_NEEDS);
