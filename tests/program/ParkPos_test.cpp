@@ -16,17 +16,19 @@ struct Park : Program {
         data.NbNeedle_Max = data.Article1_Right = data.Dir19_Right = 100;
         data.Article1_Left = data.Dir19_Left = 1;
         for (i32 guide : {1, 2, 3, 9}) {
-            data.YG[guide].Used = Adapt.New_Panel.YG_Used[guide] = 1;
-            data.YG[guide].Second = Adapt.New_Panel.YG_List2[guide] = 0;
+            data.YG[guide].Used = Adapt.Slot_Panel[1].YG_Used[guide] = 1;
+            data.YG[guide].Second = Adapt.Slot_Panel[1].YG_List2[guide] = 0;
         }
+        Adapt.New_Panel = Adapt.Slot_Panel[1];
         for (i32 i = 1; i <= 8; i++) Adapt.Right_YGs[i] = 1;
     }
     void TearDown() override { Package.Batch = Adapt.Comb_Panel = 0; }
 };
 
 TEST_F(Park, GuidesWaitSideBySideOutward) {
-    Adapt.New_Panel.YG_Used[1] = 1;
-    for (i32 guide : {2, 3, 9}) Adapt.New_Panel.YG_Used[guide] = 0; // another panel's guides
+    Adapt.Slot_Panel[1].YG_Used[1] = 1;
+    for (i32 guide : {2, 3, 9})
+        Adapt.Slot_Panel[1].YG_Used[guide] = 0; // another panel's, which the run begins with
     ASSERT_EQ(Prepare_GFs_Pos(), 0);
     EXPECT_EQ(Adapt.Park_Width_Right, 3 * 6);
     EXPECT_EQ(Adapt.Park_Width_Left, 6 + 4 * 12);
@@ -63,7 +65,7 @@ TEST_F(Park, AGuideWaitsClearOfItsPartnerOnTheTrack) {
     YG[9].SameTrack = 1;
     YG[1].SameTrack = 9;
     YG_All.Dist_SameTrack_Cnt = 200;
-    for (i32 guide : {1, 2, 3, 9}) Adapt.New_Panel.YG_Used[guide] = 0;
+    for (i32 guide : {1, 2, 3, 9}) Adapt.Slot_Panel[1].YG_Used[guide] = 0;
     ASSERT_EQ(Prepare_GFs_Pos(), 0);
     EXPECT_GE(Adapt.Park_Pos[9], 200 + 20 + 50) << "it may knit anywhere";
     Sample.Data[1].YG[1].Last_Row = 1;

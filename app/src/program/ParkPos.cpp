@@ -125,7 +125,8 @@ static void Best_Park_Pos(i32 guide, T_KnitRange fabric, i32 nb_busier_side) {
 }
 
 static i32 Prepare_Park_Pos_2(u8* to_park, const u8* in_trap) {
-    const T_AdaptPanel& panel = Adapt.New_Panel;
+    // Of a batch always the last panel, so that each run has the same plan.
+    const T_AdaptPanel& panel = Package.Batch ? Adapt.Slot_Panel[Package.Nb] : Adapt.New_Panel;
     const T_KnitRange fabric = find_Range();
     std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
 
