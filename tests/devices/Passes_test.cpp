@@ -1,6 +1,7 @@
 // What the devices of the knitting systems send in a pass.
 #include "Pass.h"
 #include "comm/Messages.h"
+#include "comm/StaticExchange.h"
 #include "devices/Clean.h"
 #include "devices/Relay_Z.h"
 #include "devices/knitting/Sinker.h"
@@ -8,6 +9,8 @@
 #include "devices/knitting/SystCams.h"
 #include "records/Fabric.h"
 #include "records/Params.h"
+#include "records/Sample.h"
+#include "records/Work.h"
 #include <gtest/gtest.h>
 
 constexpr u8 SET_OUT = 0, MOVE = 12;
@@ -92,6 +95,18 @@ TEST(Cams, ASystemWithoutNeedlesGetsTheTravelOfTheTransferThatItTakesPartIn) {
     cmd_SystCams(&pass.Tail, 1);
     const i32 inch = 12 * 16, extension = 10 * (inch * 20 / 127) + inch;
     EXPECT_EQ(1000 + 400 * 16 + 8 + 500 + 32 + extension, pass.Pass.CarPos_L);
+}
+
+TEST(Cams, ATransferWhoseNeedlesAreAllLeftOutIsNoFault) {
+    T_TestPass pass(0, MODEL_VELKOR);
+    init_Variables_SystCams();
+    Work.Sample = 1;
+    Sample.Cut_Start_1 = Sample.Cut_Length_1 = 20;
+    pass.Pass.pCmdSel[0].Sel = -1;
+    pass.Pass.S[1].SystCams_F = pass.Pass.S[1].SystCams_B = 21;
+    Is_Work_Thread = true;
+    cmd_SystCams(&pass.Tail, 1);
+    EXPECT_FALSE(Work.Pass_Aborted);
 }
 
 static void make_Motors() {

@@ -1,4 +1,5 @@
 #include "devices/knitting/PassSel.h"
+#include "program/Cut.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
@@ -20,7 +21,7 @@ i32 Get_Selection_index_Status(i32 system, u8 front, u8 direction, i32 kind) {
 
 i32 Get_Selection_index(i32 system, u8 front, u8 direction, i32 kind) {
     const i32 index = Get_Selection_index_Status(system, front, direction, kind);
-    my_assert_Abort(index >= 0, "ret_Val >= 0");
+    my_assert_Abort(index >= 0 || is_cut_enabled_knitting(), "ret_Val >= 0");
     return index;
 }
 

@@ -12,7 +12,8 @@ constexpr i32 selector_Of(i32 system, bool front, u8 direction, bool tuck) {
 // Selection of a selector in the buffer being computed: index in pCmdSel, or -1. front: bed; direction: 0 or
 // 0x80; kind: 0 knit, 1 tuck, 2 and 3 the transfer selectors (system not used).
 i32 Get_Selection_index_Status(i32 system, u8 front, u8 direction, i32 kind);
-i32 Get_Selection_index(i32 system, u8 front, u8 direction, i32 kind); // -1 also aborts the work
+// The same; -1 also aborts the work, unless the operator leaves needles out.
+i32 Get_Selection_index(i32 system, u8 front, u8 direction, i32 kind);
 // Copy of a selection for another selector. False, and nothing written, when there is none.
 bool Get_Selection_Stock(T_CmdSel* copy, i32 system, u8 front, u8 direction, u8 knit, i32 selector,
                          u8 racking);
