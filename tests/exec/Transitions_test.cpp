@@ -198,6 +198,16 @@ TEST_F(Transitions, AJerseyEdgeEndsOnTheWantedBed) {
     }
 }
 
+// The old panel has ended in jersey. The guide that goes out casts on where nothing hangs.
+TEST_F(Transitions, AWiderPanelIsCastOnWithoutASeparation) {
+    Adapt.Param.Mode = 2;
+    set_Panels({101, 200, 0, {1, 5}}, {81, 220, 0, {5}});
+    create();
+    EXPECT_EQ(bed.loops(), "front 81..220 back 81..220");
+    EXPECT_EQ(bed.Faults, "");
+    free_Adaptation();
+}
+
 // Beside a panel as wide as the bed a guide has room only in its trap, which then holds its yarn.
 TEST_F(Transitions, AGuideWithoutRoomGoesToItsTrap) {
     for (const i32 place : {50, -50}) {

@@ -106,6 +106,8 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
     if (apart) Demaillage(t);
     if (mode == INTERLOCK) written |= Adaptation_Interlock(t);
     if (mode == JERSEY) written |= Adaptation_Jersey(t);
+    if (mode != INTERLOCK && mode != JERSEY && (Augmentation_Prevue() || has_Hole()))
+        t->In_Jersey = false; // the guides cast on empty needles
     const bool weaving = Introduction_Trameur_Prevue();
     if (Diminution_Prevue() || weaving) {
         if (Adapt.Free_YGs[guide(0)]) Enter_Adapt_GFS(t, current_Limits(), true, false); // guide 0 knits
