@@ -2,6 +2,7 @@
 #include "Pass.h"
 #include "comm/DelayedActions.h"
 #include "devices/fabric/Comb_Move.h"
+#include "records/Sample.h"
 #include <array>
 #include <gtest/gtest.h>
 #include <sstream>
@@ -62,5 +63,16 @@ TEST(Comb, TorqueFollowsTheWidth) {
         Comb.Torque.Value = static_cast<i16>(value);
         const T_CmdEntry* drive = cmd_Comb_Down(0, pass.Pass)->pCmd_AnsOK;
         EXPECT_EQ(torque, msg_of(drive->pCmd_AnsOK->Msg_Cmd)->Word(6));
+    }
+}
+
+// The load-up works from the first pass of a piece on, unless a comb of type 1 is over the bed.
+TEST(Comb, OnlyTypeOneKeepsTheLoadUpAwayFromTheFirstPass) {
+    T_TestPass pass;
+    for (const u8 kind : {0, 1, 2, 3}) {
+        current_Sample().WithComb = kind;
+        LoadUp.Recalc = 0;
+        begin_Comb_Run();
+        EXPECT_EQ(kind == 1, LoadUp.Recalc) << +kind;
     }
 }

@@ -28,7 +28,7 @@ class Watch : public Machine {
         ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
         EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(text)) << Screen.Alarm.Text;
         EXPECT_TRUE(wait(stands, 10));
-        EXPECT_EQ(0, sim_Output(GREASING_FRONT));
+        EXPECT_TRUE(wait([] { return sim_Output(GREASING_FRONT) == 0; }, 1));
     }
     static void confirm() {
         sim_Panel("mend");

@@ -19,7 +19,7 @@ void begin_Comb_Run() {
     Comb_Pos_2.Cnt_Wait = 0;
     Comb.Loop_Left = 0;
     Comb.Loop_Active = 0;
-    LoadUp.Recalc = 1;
+    if (current_Sample().WithComb == 1) LoadUp.Recalc = 1; // it is over the bed in the first pass
 }
 
 // ---- Type 1 goes down with the first guide that knits
