@@ -102,6 +102,7 @@ static bool feet_Work() {
             notice("%s runs into guide %s", name, guide->name.c_str());
         if (x < x_of_Needle(1) - AT_TRAPS || x > x_of_Needle(size.Needles) + AT_TRAPS)
             notice("%s is down beside the needles", name);
+        if (comb_Height() > UPPER_MARK) notice("%s is down on the comb", name);
     }
     return down;
 }

@@ -23,7 +23,7 @@ static i32 type = 1, sent_Home; // sent_Home: the torque
 static bool three_marks;
 
 static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
-static constexpr double HANGS = 79, UPPER_MARK = 85;
+static constexpr double HANGS = 79;
 
 static bool between(double from, double to) { return comb.height >= from && comb.height <= to; }
 

@@ -14,8 +14,10 @@ class CombRun : public Machine {
     void SetUp() override {}
     void begin(i32 type) {
         const char path[] = "/home/user/save/config/config.txt";
-        write_File(path, std::regex_replace(read_File(path), std::regex("(<Comb>\\s*<Conf [^>]*Type=\")1"),
-                                            "$01" + std::to_string(type)));
+        const std::string text = std::regex_replace(
+            read_File(path), std::regex("(<Comb>\\s*<Conf [^>]*Type=\")1"), "$01" + std::to_string(type));
+        // The load-up's feet are switched for each guide. The simulated machine notices one that comes down on the comb.
+        write_File(path, std::regex_replace(text, std::regex("( Enable=\"1\" Move=\")0"), "$011"));
         Machine::SetUp();
         disp_Alarm = [](i32 number) { alarm_Shown = number; };
     }

@@ -11,7 +11,12 @@
 #include "records/Work.h"
 #include <algorithm>
 
+// The program has sent the comb over the needle bed, to stay there. Comb.State says so only when it has arrived; by then
+// the next passes are calculated.
+static bool Stays_Up;
+
 void begin_Comb_Run() {
+    Stays_Up = false;
     Comb.Mvt = 0;
     Comb.Move_OverNeedleBed = Comb.Move_UnderNeedleBed = 0;
     Comb.pCmd_UnderBed = nullptr;
@@ -42,6 +47,7 @@ static void rise() {
     Comb.Mvt = 1;
     const bool both = Comb.Move_UnderNeedleBed;
     Comb.Move_UnderNeedleBed = 0;
+    Stays_Up = !both;
     TkDw_Up.Speed_State = -1;
     TkDw_Up.Closed = 0;
     pass.pTkDw_Up = nullptr;
@@ -57,6 +63,7 @@ static void rise() {
 // begin_Comb_Lowering builds the commands when the pass begins, not now: the comb may still have to rise in the pass
 // before, and the reports of that move need the handler for the way up. The input is read only to get an answer.
 static void lower() {
+    Stays_Up = false;
     if (Comb.Type == 4) LOG_ERROR("calc_Comb_Mvt_V4: Comb.Move_UnderNeedleBed = 1\n");
     T_CmdEntry* ask = cmd_getIn(CmdManage.CALC_CurrentIndex, boards_of(COMB_POS_H1), COMB_POS_H1, POS_NOW);
     wait_For(accel(ask))->pFn_AnsOK = begin_Comb_Lowering;
@@ -107,6 +114,7 @@ void calc_Comb_Mvt(T_CmdEntry** tail) {
         count_Wait();
         dance();
     }
+    if (Stays_Up) LoadUp.Recalc = 1;
 }
 
 // ---- Air, when the fabric is pressed off
