@@ -3,6 +3,7 @@
 #include "devices/fabric/Comb.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
+#include "screens/HMI_Stop.h"
 #include "screens/InterfacesInternal.h"
 #include <regex>
 #include <utility>
@@ -209,6 +210,18 @@ TEST_P(SwitchedOff, presses_on_later) {
     EXPECT_TRUE(wait(is_Idle, 2000));
 }
 INSTANTIATE_TEST_SUITE_P(All, SwitchedOff, testing::Values(3, 1));
+
+// A start sequence clears the needles first. Then the comb is over the bed in the first row of the piece.
+TEST_F(CombRun, takes_the_piece_that_is_knitted_again_after_a_restart) {
+    begin(1);
+    may_Notice = KNITTED_OFF;
+    knit("comb_series");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 18; }, 60));
+    u16 restart = KEY_STOP_FIRST + 1; // in the stop window
+    Manage_Stop_Key(&restart);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
 
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(1);

@@ -192,7 +192,6 @@ static void begin_Program() {
 
     seed_First_Buffer();
     CmdStruct[0].MultiArticle = 0;
-    begin_Comb_Run();
     if (Work.Sample && Sample.Data[Sample.Current].WithComb) CmdStruct[0].WithComb = 1;
     if (!Comb.With || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) {
         TkDw_Up.Closed = 1;
@@ -236,6 +235,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
             restored = get_restorePanel_Traverse();
         }
         if (first) {
+            begin_Comb_Run();
             begin_Fabric();
             Work.Nb_Pass = 0; // loading has changed it
         }
