@@ -344,6 +344,12 @@ TEST_F(Machine, YarnPickersJoinInOnceTheyAreHomed) {
     EXPECT_EQ(0, change());
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, change());
+    YarnTrap.TrapMot[1].Request = TRAP_CUT; // as after a stop: the next run doesn't home the pickers
+    knit_Loaded(1);
+    EXPECT_EQ(0, change()); // they can be switched off
+    EXPECT_EQ(0, change());
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, change());
     knit_Loaded(1);
     EXPECT_EQ(0, change()); // by mistake
     EXPECT_EQ(1, change());

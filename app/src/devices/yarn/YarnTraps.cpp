@@ -213,7 +213,7 @@ u16 ctrl_Conf_YarnTraps(u8* restart) {
 }
 
 // Pickers that were off when the run began can only join in the next one, which homes them first.
-static bool wait_For_Homing() { return !YarnPick.Homed && is_Machine_Running(); }
+static bool wait_For_Homing() { return !YarnPick.Enable && !YarnPick.Homed && is_Machine_Running(); }
 
 u16 ctrl_Const_YarnTraps() {
     static T_SettingsPage page{MENU_YARN_TRAPS,
