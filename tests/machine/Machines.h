@@ -1,6 +1,7 @@
 #pragma once
-// All simulated machines: "" is two_systems, simulator/machines/make tells of the others. Those that differ most from
-// each other come first.
+// The simulated machines on which random tests and those of all programs run: "" is two_systems, simulator/machines/make
+// tells of the others. Those that differ most from each other come first. few_guides and own_tracks are only in
+// Guides_test.cpp: one more name here would give every random seed another machine.
 #include "Types.h"
 
 // clang-format off
