@@ -237,7 +237,7 @@ TEST(Guides, a_disabled_guide_is_found_and_replaced) {
     u8 set[YG_MAX] = {};
     set[3] = set[5] = 1;
     McState.Run = 0; // the message ends at once
-    std::thread([&] { update_adapt_presson_ygs(set); }).join();
+    std::thread([&] { update_adapt_presson_ygs(set, true); }).join();
     EXPECT_EQ(1, adapt_YG(0)); // the first that can
     EXPECT_EQ(0, adapt_YG(1));
     YG[5].Enabled = 1;

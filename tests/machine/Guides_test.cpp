@@ -550,7 +550,7 @@ TEST_F(GuideRuns, without_guides_in_service_a_press_off_runs_and_what_needs_them
     u8 all[YG_MAX] = {};
     for (i32 i = 1; i <= YG_All.Nb; i++) all[i] = 1, YG[i].Enabled = 0;
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // as the settings page does
-    update_adapt_presson_ygs(all);
+    update_adapt_presson_ygs(all, true);
     sim_Panel("operator on");
     for (const u32 mode : {RUN_KNIT, RUN_PRESSON}) EXPECT_EQ(KEY_ROOT, work_Run_Start(mode)) << mode;
     start_Menu(RUN_PRESSOFF);
@@ -564,7 +564,7 @@ static void take_Off(i32 last, i32 except = 0) { // guides 1 to `last`, as the s
     for (i32 i = 1; i <= last; i++)
         if (i != except) set[i] = 1, off.push_back(i);
     store_Guides(PressOn.YG_Off_List, PressOn.YG_Off_Nb, off);
-    update_adapt_presson_ygs(set);
+    update_adapt_presson_ygs(set, true);
 }
 
 // Left guides that the next panel doesn't use can't knit the transition to it.

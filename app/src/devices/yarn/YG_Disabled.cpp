@@ -83,9 +83,7 @@ static i32 remove_from_List(i32 (&list)[3], const u8* set) {
     return removed;
 }
 
-void update_adapt_presson_ygs(const u8* set) {
-    const bool adapt = std::any_of(std::begin(Adapt.Param.YGs), std::end(Adapt.Param.YGs),
-                                   [=](i32 guide) { return guide > 0 && set[guide]; });
+void update_adapt_presson_ygs(const u8* set, bool adapt) {
     const i32 press_on = remove_from_List(PressOn.YG_List, set);
     PressOn.YG_Nb -= press_on;
     i32 other = 1; // first usable guide: replaces the entries of the list when it is empty now

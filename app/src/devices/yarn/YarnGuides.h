@@ -55,8 +55,9 @@ void Disabled_YG_List(char* text, i32 size); // "3 11", for the settings
 void Disabled_YG_Name_List(char* text, i32 size);
 void Disable_YG(char* text);                       // disables exactly the listed guides; cuts the text up
 u8 add_etc_at_string(char* text, i32 n, i32 size); // 1: cut to whole names within n bytes, and " ..."
-// Removes them from the press-on's list. The operator is told when they were to knit that or the transitions.
-void update_adapt_presson_ygs(const u8* set);
+// Removes the guides of the set from the press-on's list. The operator is told when that changes, or when `adapt` says
+// that one of them has knitted the transitions until now.
+void update_adapt_presson_ygs(const u8* set, bool adapt);
 
 // ---- Positions, in carriage counts
 void calc_YG_PosPark();       // trap positions (YG.Mot.Pos), after the calibration of the counter

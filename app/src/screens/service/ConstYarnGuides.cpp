@@ -6,6 +6,7 @@
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
+#include "program/ParkPos.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Screen.h"
@@ -13,19 +14,26 @@
 #include "screens/service/Service.h"
 #include <algorithm>
 
-// Removes guides from the sequences that the machine generates itself.
-static i32 take_OutOfSequences(const std::vector<i32>& guides) {
+static std::vector<i32> transition_Guides() {
+    return {usable_Adapt_YG(0), usable_Adapt_YG(1), usable_Adapt_YG(2)};
+}
+
+// Removes guides from the sequences that the machine generates itself. transition: the guides that have knitted the
+// transitions until now, 0 = none.
+static i32 take_OutOfSequences(const std::vector<i32>& guides, const std::vector<i32>& transition) {
     u8 set[YG_MAX] = {};
     for (i32 guide : guides) set[guide] = 1;
-    update_adapt_presson_ygs(set);
+    update_adapt_presson_ygs(
+        set, std::any_of(transition.begin(), transition.end(), [&](i32 guide) { return set[guide] != 0; }));
     return 1;
 }
 
 static i32 switch_Off() {
     std::vector<i32> off(PressOn.YG_Off_List, PressOn.YG_Off_List + PressOn.YG_Off_Nb);
     if (!choose_Guides(TXT_GUIDES_SWITCHED_OFF, off, false)) return 0;
+    const std::vector<i32> transition = transition_Guides();
     store_Guides(PressOn.YG_Off_List, PressOn.YG_Off_Nb, off);
-    return take_OutOfSequences(off);
+    return take_OutOfSequences(off, transition);
 }
 
 static i32 take_OutOfService() {
@@ -33,6 +41,7 @@ static i32 take_OutOfService() {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (!YG[i].Enabled) chosen.push_back(i);
     if (!choose_Guides(TXT_OUT_OF_SERVICE, chosen, false)) return 0;
+    const std::vector<i32> transition = transition_Guides();
     const auto is_Chosen = [&](i32 guide) {
         return std::find(chosen.begin(), chosen.end(), guide) != chosen.end();
     };
@@ -52,7 +61,7 @@ static i32 take_OutOfService() {
     disp_Unmanaged_YarnGuide(left, ASK_OK); // from now on they count as parked: the operator takes them there
     // The next run phases and initialises all guides again.
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
-    return take_OutOfSequences(chosen);
+    return take_OutOfSequences(chosen, transition);
 }
 
 u16 ctrl_Const_YarnGuides_General() {
