@@ -452,6 +452,20 @@ TEST_F(Articles, are_cast_on_where_nothing_hangs) {
     EXPECT_EQ(200, Press_Off_Read_Offset_MA());
 }
 
+// It hangs on the needles between the articles, and on some of each.
+TEST_F(Articles, are_known_after_a_wide_piece) {
+    Press_Off_Set_Bounds(0, 0, 0);
+    PressOn.SampleBased = 0;
+    PressOn.FirstNeedle = 200;
+    PressOn.LastNeedle = 400;
+    run(RUN_PRESSON);
+    load("two_backs");
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ(200, Press_Off_Read_Offset_MA());
+    PressOff.SampleBased = 1;
+    EXPECT_EQ(0, check_Bounds_PressOff()); // the operator can press them off
+}
+
 TEST_F(Articles, come_and_go) {
     change("jersey", "two_backs", 200);
     change("two_backs", "two_backs", 200);

@@ -39,9 +39,13 @@ static void keep_Old_Fabric() {
         if (old.First) record({old.First, old.Last}, 1);
 }
 
-// Removes the needles that a pass selects from the range.
+// Removes the needles that a pass selects from the range. A single article has a part on either side of them.
 static void take_Up(T_Old& old, i32 first, i32 last) {
     if (first > last || first > old.Last || last < old.First) return;
+    if (&old == &Old[0] && !Old[1].First && first > old.First && last < old.Last) {
+        Old[1] = {last + 1, old.Last};
+        old.Last = first - 1;
+    }
     if (first <= old.First) old.First = last + 1;
     if (last >= old.Last) old.Last = first - 1;
     if (old.First > old.Last) old = {};
