@@ -466,6 +466,14 @@ TEST_F(Articles, are_known_after_a_wide_piece) {
     EXPECT_EQ(0, check_Bounds_PressOff()); // the operator can press them off
 }
 
+TEST_F(Articles, leave_an_empty_bed_to_a_program_with_comb) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Sample.Data[0].WithComb = 1;
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ("", sim_Fabric());
+}
+
 TEST_F(Articles, come_and_go) {
     change("jersey", "two_backs", 200);
     change("two_backs", "two_backs", 200);

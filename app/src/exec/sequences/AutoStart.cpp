@@ -142,12 +142,14 @@ static bool start_Panel(T_AutoStart* start) {
 
 static bool start_Program(T_AutoStart* start) {
     if (calc_Sample_Offset() || !check_lastPanel_Bounds_Knowned()) return false;
-    if (!current_Sample().WithComb) clear_Way(start);
+    const bool comb = current_Sample().WithComb; // it takes the fabric from an empty bed
+    const bool stay = !comb && is_SameType_Current_Last_PanelMA(Sample.Current);
+    if (!comb) clear_Way(start);
     if (!check_Weaving_Tracks(*start)) return false;
-    return is_SameType_Current_Last_PanelMA(Sample.Current) ? Autostart_Adapt_MA_2_MA(start, 0)
-           : is_Any_MultiArticle()                          ? Autostart_Adapt_MA_2_Normal(start, 0, 0)
-           : !current_Sample().WithComb                     ? Autostart_Adapt_Normal_2_Normal(start)
-                                                            : Autostart_Adapt_Normal_2_COMB(start);
+    return stay                    ? Autostart_Adapt_MA_2_MA(start, 0)
+           : is_Any_MultiArticle() ? Autostart_Adapt_MA_2_Normal(start, 0, 0)
+           : comb                  ? Autostart_Adapt_Normal_2_COMB(start)
+                                   : Autostart_Adapt_Normal_2_Normal(start);
 }
 
 // Brings all yarns of the program in once, without knitting the program.
