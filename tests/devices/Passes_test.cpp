@@ -80,6 +80,12 @@ TEST(Cams, TenCamsMoveInTurnAndGetTheirTravel) {
     const i32 extension = 10 * step + inch;
     EXPECT_EQ(2000, pass.Pass.CarPos_R); // reaches further already
     EXPECT_EQ(9000 + inch * 425 / 127 + 32 + extension, pass.Pass.CarPos_L);
+
+    // No system has needles, and the row before ends beyond that place: the last cam must be watched all the same.
+    pass.Pass.SelPos_R = NO_POS_R;
+    pass.Pass.CarPos_R = 11000;
+    cmd_SystCams(&pass.Tail, 0);
+    EXPECT_LT(16 + 11 * step + 2 * inch, pass.Pass.CarPos_L - pass.Pass.CarPos_R);
 }
 
 // In a transfer by both systems only one of them has needles of its own.

@@ -261,10 +261,18 @@ static void widen_Velkor(T_CmdStruct& pass, i32 system, i32 extension) {
         if (const T_CmdSel* sel = selection(1, code == 10 ? 2 : 1))
             to_right(sel->First_Mac * N - H + offset - more);
         break;
+    // Codes 11, 12, 15 and 16 have no needles of their own. The carriage must still go far enough to set and watch the
+    // cams.
     case 11:
-    case 15: to_right(LoadUp.Range.First + dist - mm_85 - more); break;
+    case 15:
+        to_right(LoadUp.Range.First + dist - mm_85 - more);
+        to_left(pass.CarPos_R + 2 * more);
+        break;
     case 12:
-    case 16: to_left(LoadUp.Range.Last + mm_85 + more); break;
+    case 16:
+        to_left(LoadUp.Range.Last + mm_85 + more);
+        to_right(pass.CarPos_L - 2 * more);
+        break;
     case 20:
         if (const T_CmdSel* sel = selection(0, 2)) to_right(sel->First_Mac * N - H + mm_32 + offset - more);
         break;
