@@ -248,15 +248,20 @@ TEST_F(Knitting, every_pass_has_its_needles_and_its_racking) {
     }
 }
 
-// The racking motor fails, and the alarm names it.
+// The racking motor fails, also when the operator tries again, and the alarm names it.
 TEST_F(Knitting, no_row_is_knitted_with_the_bed_beside_its_place) {
     knit("rib");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
-    sim_Panel("fail RACK_MOT 128 1");
-    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 100));
-    EXPECT_NE(std::string::npos, log().find("RACK_MOT"));
-    ASSERT_TRUE(wait(stands, 10));
-    reset_AlarmConfirmation();
+    sim_Panel("fail RACK_MOT 128");
+    for (const char* hand : {"release MAN", "press MAN"}) {
+        sim_Panel(hand);
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 100));
+        EXPECT_NE(std::string::npos, log().find("RACK_MOT"));
+        ASSERT_TRUE(wait(stands, 10));
+        reset_AlarmConfirmation();
+    }
+    sim_Panel("release MAN");
+    sim_Panel("mend");
     press_Auto();
     const auto stands_Wrong = [] { // while it knits in the middle of the fabric
         return std::abs(sim_Carriage() - 3000) < 100 && sim_Motor(RACK_MOT) != running_Pass().Racking.MotPos;

@@ -172,6 +172,7 @@ void go_On_Manual(bool ask_Guides) {
 
 static void press_MAN_InStop() {
     watch_Button(MAN_BUTTON, 0, 0);
+    if (McState.Reversal == WaitExtend) rack_Next(); // only due when the motor has failed
     go_On_Manual();
 }
 

@@ -29,6 +29,7 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
 
@@ -320,15 +321,14 @@ static void send_Cams_In() {
     });
 }
 
-// The racking motor has failed, and the position of the bed is unknown. Sends the move once more before the next pass.
-// Racking.MotPos -32768 makes sure that the next reversal racks again.
+// The racking motor has failed, and the position of the bed is unknown. Racking.MotPos -32768 makes sure that the next
+// reversal racks again. When the motor fails during a reversal, the move is due again before the next pass (rack_Next).
 static i32 manage_Alarm_Racking(T_CmdEntry* command) {
     manage_Alarm_Motor(command);
-    const i16 place = Racking.MotPos.exchange(-32768);
+    Racking.MotPos = -32768;
     const T_CmdEntry* table = running_Pass().CmdTable;
     const bool turns = command >= table && command < table + NB_CMD;
-    if (turns && place != -32768)
-        send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Rack_Move(buffer, ANSWER_WANTED, place)); });
+    if (turns && CmdManage.READ_NextIndex >= 0) next_Pass().Racking.NewPos = 1;
     return 0;
 }
 
@@ -341,18 +341,24 @@ static void move_Racking() {
         manage_Disp_Alarm_Ins_Appl(APPL_SINKER_STATE);
     }
     Racking.Pos = to.Value;
-    Racking.MotPos = to.MotPos;
+    const bool known = Racking.MotPos.exchange(to.MotPos) != -32768;
 
     // The carriage needn't wait for the end of a small move.
-    const bool OnTheWay = std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
+    const bool OnTheWay = known &&
+                          std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
                           to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
     const i16 Target = rack_MotPos(to, to.Value < 100 ? -to.Overshoot : to.Overshoot);
     send_Now([&](i32 buffer, T_Chain& chain) {
         chain.add(cmd_Rack_Shock_Off(buffer));
         T_CmdEntry* pCmd = chain.add(cmd_Rack_Move(buffer, OnTheWay ? u8{0} : ANSWER_WANTED, Target));
         pCmd->pFn_AnsErr = manage_Alarm_Racking;
-        if (to.Overshoot != 0) after(pCmd, cmd_Rack_Move(buffer, ANSWER_WANTED, to.MotPos));
+        if (to.Overshoot != 0)
+            after(pCmd, cmd_Rack_Move(buffer, ANSWER_WANTED, to.MotPos))->pFn_AnsErr = manage_Alarm_Racking;
     });
+}
+
+void rack_Next() {
+    if (CmdManage.READ_NextIndex >= 0 && std::exchange(next_Pass().Racking.NewPos, 0)) move_Racking();
 }
 
 static void stop_AtReversal() {
@@ -385,10 +391,7 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
         return 0;
     }
     send_Cams_In();
-    if (next_Pass().Racking.NewPos) {
-        move_Racking();
-        next_Pass().Racking.NewPos = 0;
-    }
+    rack_Next();
     const i32 Extended = manage_CarMvt_Extended();
     if (!Extended) {
         set_Reversal(WaitExtend);

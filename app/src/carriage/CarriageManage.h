@@ -21,6 +21,10 @@ i32 set_CarVel_Decel(T_CmdEntry*);           // slows down for the reversal or f
 i32 set_CarVel_Decel_Battery(T_CmdEntry*);   // slows down to the manual speed
 i32 set_CarVel_Trap(T_CmdEntry*);            // slows down for guides that leave or enter their traps
 
+// Racks the bed for the next pass, if that is due. When the motor fails, the reversal waits until the operator presses
+// MAN, which tries again. Bus reader.
+void rack_Next();
+
 // The last safeguard: beyond the end of its travel the motor's board stops the carriage by itself, in case the event for
 // the end of the pass gets lost on the bus or the next pass comes too late. Then the lost event is asked for again, and
 // the pass ends there. Belongs to every command that drives the carriage through a pass.

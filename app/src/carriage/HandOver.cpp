@@ -35,8 +35,7 @@
 
 static void send_Cmd_setDir() { // step 1 (HandOver.h)
     my_assert(CmdManage.READ_NextIndex >= 0);
-    my_assert(!CmdStruct[CmdManage.READ_NextIndex].Racking.NewPos);
-    if (McState.CarMvt != CAR_MVT_STOP) return;
+    if (McState.CarMvt != CAR_MVT_STOP || next_Pass().Racking.NewPos) return;
     CmdLock lock;
     if (running_Pass().NbAns_Waited != 0) return;
     // With answers: a board that missed the new direction would not report the place where the carriage must stop.
