@@ -120,10 +120,11 @@ TEST_F(Transitions, AnyPairOfPanels) {
                 if (!any(0, 4)) p.Guides.push_back(g);
             return p;
         };
+        Adapt.BigAdaptOffset = any(0, 1) ? 0 : i16(any(1, 60));
         const Panel old = panel();
         Panel next = panel();
-        while (next.Low + next.Offset > old.High + old.Offset ||
-               old.Low + old.Offset > next.High + next.Offset)
+        while (!Adapt.BigAdaptOffset && (next.Low + next.Offset > old.High + old.Offset ||
+                                         old.Low + old.Offset > next.High + next.Offset))
             next = panel();
         auto& param = Adapt.Param;
         param.Mode = i16(any(0, 1));
@@ -133,7 +134,6 @@ TEST_F(Transitions, AnyPairOfPanels) {
         for (i32 k = 0; k < 3; k++) param.YGs[k] = i16(k < param.Nb_Systems ? k + 2 : 0);
         System.Nb = any(1, 3);
         YG_All.With_Motor = any(0, 3) != 0;
-        Adapt.BigAdaptOffset = any(0, 1) ? 0 : i16(any(1, 60));
         const bool tracks = any(0, 1); // a right guide and a left one on each
         for (i32 g = 1; g <= YG_All.Nb; g++) YG[g].SameTrack = tracks ? (g + 7) % 16 + 1 : 0;
         set_Panels(old, next);

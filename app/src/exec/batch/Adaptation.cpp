@@ -42,7 +42,7 @@ static i32 Adaptation_Interlock(T_Transition* t) {
     if (!whole && !wants_Guides()) return 0;
     Enter_Adapt_GFS(t, all_Limits(), true, false);
     Augmentation(t, whole ? Adapt.Param.Cycles_Interlock : Adapt.Param.Cycles_ProtLock);
-    if (!Is_Big_Diminution()) FinAdaptationJersey(t);
+    if (anew || !Is_Big_Diminution()) FinAdaptationJersey(t);
     return 1;
 }
 
