@@ -581,6 +581,17 @@ TEST_F(PopupArticles, move_to_the_right) {
     EXPECT_EQ("104..163 304..363", sim_Fabric());
 }
 
+// Their cam guides come along between the articles, or they would stay over the second one.
+TEST_F(PopupArticles, are_pressed_off) {
+    Press_Off_Set_Bounds(0, 0, 0);
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    PressOff.SampleBased = 2;
+    run(RUN_PRESSOFF);
+    EXPECT_EQ("", sim_Fabric());
+    EXPECT_GT(379, pos_Needle(pos_actcnt_YG(9))); // else its yarn would keep needles from being cleared
+}
+
 class WovenArticles : public Articles {
   protected:
     WovenArticles() { machine = "weaving_guides"; }

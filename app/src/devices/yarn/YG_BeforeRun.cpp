@@ -180,9 +180,9 @@ static void choose_Targets(T_Clearing& c) {
             c.place(side, next[side == LEFT]++) + round_park_pos(i, side * calc_dist_same_track(i));
         c.Target[i] = fit(i, find_park_pos_free(i, farther(side, c.Target[i], clear), c.Target));
     }
-    // The cam guide comes along; from its old place it would keep the weaving guide over the second article.
+    // The cam guide comes along; from its old place it would keep the guide over the second article.
     for (i32 i = YG_All.Nb_R + 1; c.Articles && i <= YG_All.Nb; i++)
-        if (YG[i].Type == GUIDE_WEAVING && YG[i].Linked && c.Target[i] != c.Now[i])
+        if (is_YG_type_with_cam(YG[i].Type) && YG[i].Linked && c.Target[i] != c.Now[i])
             c.Target[YG[i].Linked] = static_cast<i16>(c.Target[i] + get_yg_came_offset_ActCnt(i));
     T_YG_Conflicts pairs;
     init_conflicts(c.Now, &pairs, 0);
