@@ -627,6 +627,22 @@ TEST_F(WovenArticles, move_while_guides_wait_far_apart) {
     EXPECT_EQ("204..263 404..463", sim_Fabric());
 }
 
+// At the end of the bed the right weaving guide has no room and goes to its trap. The left one waits between the
+// articles, where the right one must pass.
+TEST_F(WovenArticles, begin_beside_the_right_traps) {
+    Press_Off_Set_Bounds(0, 0, 0);
+    load("two_backs");
+    Sample.Offset_Center = -168;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    run(RUN_AUTOSTART_7);
+    Sample.Data[0].Article1_Right += 100;
+    PressOn.SampleBased = 1;
+    run(RUN_PRESSON);
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ("11..170 211..270", sim_Fabric());
+}
+
 // The weaving guides have moved between the articles before the first press-off, and stay there.
 TEST_F(WovenArticles, are_pressed_off_after_they_were_spared) {
     knit("two_backs");

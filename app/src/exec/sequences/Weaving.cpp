@@ -107,6 +107,9 @@ void Ins_YG_Weaving_MultiArticle(i32 ground, i32 weaver, const T_Articles& work,
     tube(&pass, 1, a[1].Round, true, nullptr);
     place(&pass, ground, right_of(work.First, 0)); // they may have stayed beside old fabric
     place(&pass, ground_2, right_of(work.First_2, 0));
+    // Where the second weaving guide waits between the articles it leaves room for the first one.
+    if (positions[weaver_2] < needle_Pos(work.First_2))
+        place(&pass, weaver_2, work.First_2 - waiting_Distance());
     hold_Others(&pass, positions, ours);
     end();
 
