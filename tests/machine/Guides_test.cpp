@@ -600,7 +600,7 @@ TEST_F(GuideRuns, a_transition_guide_out_of_service_is_replaced_until_it_is_back
     may_Notice = KNITTED_OFF;
     YG[1].Enabled = 0;
     load_Batch("waistcoat");
-    for (const i32 guide : {2, 1}) {
+    for (const i32 guide : {5, 1}) { // 5R knits the first panel, so it has yarn
         EXPECT_EQ(guide, adapt_YG(0));
         knit_Loaded(1);
         ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 3; }, 600));

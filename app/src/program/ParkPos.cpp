@@ -14,13 +14,23 @@
 
 // ---- The guides reserved for transitions
 
+// A guide that a panel of the batch uses has yarn.
+static bool is_Threaded(i32 guide) {
+    for (i32 panel = 1; panel <= Package.Nb; panel++)
+        if (Sample.Data[panel].YG[guide].Used) return true;
+    return false;
+}
+
 i32 usable_Adapt_YG(i32 i) {
     const auto is_Usable = [](i32 guide) { return is_YG_able_to_knit(guide) && YG[guide].Enabled; };
     const i32 named = std::min<i32>(Adapt.Param.Nb_Systems, 3);
     i32 found = 0;
     for (i32 k = 0; k < named; k++)
         if (is_Usable(Adapt.Param.YGs[k]) && found++ == i) return Adapt.Param.YGs[k];
-    for (i32 guide = 1; guide <= YG_All.Nb && named && !found && i == 0; guide++)
+    if (!named || found || i != 0) return 0;
+    for (i32 guide = 1; guide <= YG_All.Nb_R; guide++) // on the right, where the guides of a transition begin
+        if (is_Usable(guide) && is_Threaded(guide)) return guide;
+    for (i32 guide = 1; guide <= YG_All.Nb; guide++)
         if (is_Usable(guide)) return guide;
     return 0;
 }

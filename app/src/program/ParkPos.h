@@ -9,8 +9,8 @@ i32 Prepare_GFs_Pos(); // the whole plan. 0, or -1 when a panel cannot be placed
 i32 Row_Min(i32 row); // next row, after `row`, in which a guide of the new panel starts; 0 = none
 
 // ---- The guides that knit the transitions
-// Guide i = 0, 1, 2 of those that the settings name and that are in service. Without any, the machine's first one that
-// can knit stands in. 0 = there is none.
+// Guide i = 0, 1, 2 of those that the settings name and that are in service. Without any, the first right one that a
+// panel uses stands in, or the machine's first one that can knit. 0 = there is none.
 i32 usable_Adapt_YG(i32 i);
 i32 adapt_YG(i32 i);                       // the same; 0 also when there is no system for it
 bool are_Adapt_YGs_onSameTrack(i32 guide); // one of them shares the guide's track
