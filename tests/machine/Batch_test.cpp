@@ -372,9 +372,11 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(0, Work.Pieces_Done);
 
     start(RUN_KNIT);
+    const i64 resumed = clock_Time();
     press_Auto();
     Work.Stop.fetch_or(STOP_BATCH);
     ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_NEAR(Package.Panel[1].Total + clock_Time() - resumed, Work.Time, 20);
     EXPECT_EQ(1, Package.Panel[1].Done);
     EXPECT_EQ(1, Package.Panel[2].Done);
     EXPECT_EQ(2, Package.Panel[3].Done);

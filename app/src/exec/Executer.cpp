@@ -343,7 +343,8 @@ static void run_Uncounted() {
 
 static void begin_Piece_Time() {
     begin_PieceClock();
-    Work.Time_Start = static_cast<i32>(clock_Time()) - (Work.SavedPanel_State ? +Work.Time_Begun : 0);
+    const bool begun = Work.SavedPanel_State || is_Cycle_Begun();
+    Work.Time_Start = static_cast<i32>(clock_Time()) - (begun ? +Work.Time_Begun : 0);
 }
 
 // No further piece begins after a stop request, on battery, or while the comb still holds the fabric.
@@ -382,7 +383,10 @@ static bool run_Piece(i16* oldPanel) {
         *oldPanel = Sample.Current;
         count_Panel();
         listEnd = choose_Next_Panel();
-        if (!listEnd) keep_Order();
+        if (!listEnd) {
+            Work.Time_Begun = knitting_Time();
+            keep_Order();
+        }
         Work.Stop_Decel = 0; // run_Counted says why
         if (listEnd || is_Last_Piece()) break;
     }
@@ -393,6 +397,7 @@ static bool run_Piece(i16* oldPanel) {
 // Notes the knitting times of the piece and the panel under way, for a saved panel. One that has not begun in this run
 // keeps its time.
 static void note_Begun() {
+    if (!Work.SavedPanel_State) return; // a panel that is given up doesn't count
     const T_PackagePanel& panel = Package.Panel[Package.Current];
     if (Work.Time_Start) Work.Time_Begun = knitting_Time();
     if (panel.Start_Time) Work.Panel_Begun = knitting_Time(panel);

@@ -33,6 +33,7 @@ bool choose_Next_Panel(); // makes it the current panel. true = a new cycle begi
 void choose_Panel_Left();
 void choose_First_Panel();                 // after loading a batch: the current panel by its counters
 i32 find_Panel_To_Execute(i32 start_kind); // chooses the first panel due in the cycle. 0, or -1 = none
+bool is_Cycle_Begun();                     // a panel of the batch was knitted in it
 void Reset_Batch_Counters();               // begins the cycle anew
 u8 Reload_Panel(i32 slot);                 // makes the slot current and loads its image again. 1 = done
 

@@ -35,9 +35,13 @@ bool choose_Next_Panel() {
     return new_cycle;
 }
 
-void choose_Panel_Left() {
+bool is_Cycle_Begun() {
     const auto knitted = [](const T_PackagePanel& panel) { return panel.Current > 0; };
-    const bool begun = std::any_of(Package.Panel + 1, Package.Panel + Package.Nb + 1, knitted);
+    return Package.Batch && std::any_of(Package.Panel + 1, Package.Panel + Package.Nb + 1, knitted);
+}
+
+void choose_Panel_Left() {
+    const bool begun = is_Cycle_Begun();
     if (!choose_Next_Panel() || !begun) return;
     Work.Pieces_Done++;
     Work.Pieces_ToDo = std::max(Work.Pieces_ToDo - 1, 0); // the operator may have set it to 0

@@ -66,7 +66,7 @@ struct T_Work {
     Atomic<i32> Pieces_ToDo, Pieces_Done;
     // Piece times, seconds. Time_Start: 0 when no piece is in hand.
     Atomic<i32> Time_Start, Time, Minimum, Time_Last, Time_Last_UnStop;
-    Atomic<i32> Time_Begun, Panel_Begun; // knitting time before the power failure: saved piece, its panel
+    Atomic<i32> Time_Begun, Panel_Begun; // knitting time in earlier runs: unfinished piece, saved panel
     T_Stops Stops;                       // of the piece
     Atomic<u8> First_Run;                // first run after the machine initialisation
     Atomic<u8> PressOn, WithComb, Sample, PressOff, PressOff_Mode; // kind of the run, one is set
