@@ -8,6 +8,7 @@
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Busy.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 #include "start/MachineStart.h"
@@ -685,6 +686,18 @@ TEST_F(Machine, OperatingTimesAreStoredAfterARun) {
     u16 slot = 0;
     work_Run_Knit_End(RUN_KNIT, &slot);
     EXPECT_NE(std::string::npos, read_File(CONFIG_FILE).find("mn_CarMove=\"120\""));
+}
+
+// A run lasts for hours, and then the power fails.
+TEST_F(Machine, OperatingTimesAreStoredDuringALongRun) {
+    const i64 now = clock_Time();
+    DisplayCurrentDate(1);
+    McState.CarMode = CAR_MODE_AUTO;
+    McState.Time_StartMc = now - 6 * 3600;
+    McState.Stat_CarMove = 5 * 3600 - 20;
+    for (i32 ago : {50, 20, 10}) manage_CurrentDate(now - ago);
+    McState.CarMode = CAR_MODE_STOP;
+    EXPECT_NE(std::string::npos, read_File(CONFIG_FILE).find("mn_TurnOn=\"360\" mn_CarMove=\"300\""));
 }
 
 class WithoutStatistics : public Machine {

@@ -2,7 +2,6 @@
 #include "Clock.h"
 #include "Log.h"
 #include "config/ConfigFile.h"
-#include "config/Statistics.h"
 #include "hmi/Fixture.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Prompt.h"
@@ -231,14 +230,6 @@ TEST_F(Hmi, TheTimeOfTheCarriageCountsWhileItRuns) {
     manage_CurrentDate(now - 60);
     EXPECT_EQ(McState.Stat_CarMove, 90);
     EXPECT_EQ(manage_CurrentDate(0), 0);
-
-    McState.Stat_CarMove = 5 * 3600 - 20; // a run lasts for hours, and then the power goes
-    McState.CarMode = CAR_MODE_AUTO;
-    for (i32 ago : {50, 20, 10}) manage_CurrentDate(now - ago);
-    McState.Stat_CarMove = 0;
-    read_StatFile();
-    EXPECT_EQ(McState.Stat_CarMove, 5 * 3600);
-    McState.CarMode = CAR_MODE_STOP;
     DisplayCurrentDate(0);
 
     std::thread spinner(disp_SignalProcessing);

@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Platform.h"
+#include "config/ConfigFile.h"
 #include "config/Statistics.h"
 #include "gui/DFB_Image.h"
 #include "hmi/HMI_Texts.h"
@@ -114,7 +115,10 @@ i64 manage_CurrentDate(i64 time) {
     // power fails.
     const i32 hours = McState.Stat_CarMove / 3600;
     if (TimeSystem_Prev != 0) McState.Stat_CarMove += static_cast<i32>(time - TimeSystem_Prev);
-    if (McState.Stat_CarMove / 3600 != hours) write_StatFile();
+    if (McState.Stat_CarMove / 3600 != hours) {
+        update_Statistics_ConfigFile();
+        update_ConfigFile();
+    }
     TimeSystem_Prev = McState.CarMode != CAR_MODE_STOP ? time : 0;
     if (NbLoops > 5) {
         disp_CurrentDate(time);
