@@ -199,10 +199,10 @@ TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
     Comb.KeepOnNeedleBed = 1;
     calc_YG_WaitToTrap_Pos();
     const i32 distance = 100 * 12 * 5 / 127;
-    EXPECT_EQ(94, data.YG[2].Needle_Wait);
-    EXPECT_EQ(88, data.YG[1].Needle_Wait);
-    EXPECT_EQ(82, data.YG[3].Needle_Wait); // 9 works on its track, far enough away
-    EXPECT_EQ(76, data.YG[5].Needle_Wait);
+    EXPECT_EQ(94, data.YG[5].Needle_Wait);
+    EXPECT_EQ(88, data.YG[2].Needle_Wait);
+    EXPECT_EQ(82, data.YG[1].Needle_Wait);
+    EXPECT_EQ(76, data.YG[3].Needle_Wait); // 9 works on its track, far enough away
     EXPECT_EQ(306, data.YG[9].Needle_Wait);
     EXPECT_EQ(0, data.YG[10].Needle_Wait);
     data.YG[3].Last_Needle = 290;
@@ -210,6 +210,9 @@ TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
     calc_YG_WaitToTrap_Pos();
     EXPECT_EQ(110 - distance, data.YG[3].Needle_Wait);
     EXPECT_EQ(290 + distance, data.YG[9].Needle_Wait);
+    data.YG[9].Last_Row = 0; // it may come to the edge of the fabric until the end
+    calc_YG_WaitToTrap_Pos();
+    EXPECT_EQ(100 - distance, data.YG[3].Needle_Wait);
     Comb.KeepOnNeedleBed = 0;
     calc_YG_WaitToTrap_Pos();
     EXPECT_EQ(100, data.YG[6].Needle_Wait);

@@ -11,26 +11,23 @@
 
 // ---- Waiting needles. Rows are compared unsigned; a guide that the program does not use has none.
 
+// A guide whose last row the program doesn't tell may knit until the end.
+static u16 last_Row(const T_SampleYG& yg) { return yg.Last_Row ? yg.Last_Row : UINT16_MAX; }
 // Whether no other guide on the same track is in use at the same time.
 static bool YG_Alone(const T_SampleYG* program, i32 guide) {
     const i32 partner = YG[guide].SameTrack;
     return partner < 1 || !program[partner].First_Row ||
-           program[guide].First_Row >= program[partner].Last_Row;
+           program[guide].First_Row >= last_Row(program[partner]);
 }
-// A guide whose last row the program doesn't tell may knit until the end.
 static bool is_After_Comb(const T_SampleData& data, i32 guide) {
-    const T_SampleYG& yg = data.YG[guide];
-    return yg.First_Row && (!yg.Last_Row || data.Comb_Pass <= yg.Last_Row);
+    return data.YG[guide].First_Row && data.Comb_Pass <= last_Row(data.YG[guide]);
 }
 // Whether guide a must wait nearer to the fabric than b.
 static bool YG_Closer(const T_SampleData& data, i32 a, i32 b) {
-    const T_SampleYG &yg_a = data.YG[a], &yg_b = data.YG[b];
-    if (!yg_a.First_Row) return false;
-    if (!yg_b.First_Row) return true;
-    if (yg_a.Last_Row < data.Comb_Pass) return false;
-    if (yg_b.Last_Row < data.Comb_Pass) return true;
+    if (!is_After_Comb(data, a)) return false;
+    if (!is_After_Comb(data, b)) return true;
     const bool alone_a = YG_Alone(data.YG, a), alone_b = YG_Alone(data.YG, b);
-    return alone_a != alone_b ? alone_a : yg_a.Last_Row > yg_b.Last_Row;
+    return alone_a != alone_b ? alone_a : last_Row(data.YG[a]) > last_Row(data.YG[b]);
 }
 
 // Places the guides of one side beside the start zone, one step of the grid apart, where partners on the same track
@@ -50,7 +47,8 @@ static void place_Side(T_SampleData& data, i32 side, i32 first, i32 last) {
         if (!is_After_Comb(data, guide)) continue;
         outward += YG_All.Selvedge_Next;
         if (YG_Alone(data.YG, guide)) continue;
-        const i32 busy = static_cast<i16>(data.YG[YG[guide].SameTrack].Last_Needle);
+        const T_SampleYG& partner = data.YG[YG[guide].SameTrack];
+        const i32 busy = partner.Last_Row ? static_cast<i16>(partner.Last_Needle) : start;
         outward = std::max(outward, distance + side * (busy - start));
     }
     for (i32 i = last; i >= first; i--) {

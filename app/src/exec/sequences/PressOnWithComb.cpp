@@ -63,8 +63,11 @@ static void code_Hanging(i32 first, i32 last) {
     work.begin();
     work.Pass.Racking = 100;
     open_Program(&work.Pass, {first, last}, 1);
-    for (i32 guide : {hanging, ravelling}) // needle where the guide waits while the comb holds the fabric
+    for (i32 guide : {hanging, ravelling}) { // needle where the guide waits while the comb holds the fabric
         SetDir(&work.Pass, DIR_FIRST_ROW, get_motor_to_yg_model(guide), 1, first, 0);
+        const i32 last_Row = guide == hanging ? 1 : 2; // only the order of these numbers counts
+        SetDir(&work.Pass, DIR_LAST_ROW, get_motor_to_yg_model(guide), last_Row, last, first);
+    }
     if (is_Left(hanging)) work.end(); // a left guide starts with a pass to the right
 
     // Over the grid, and back over every second needle of it.
