@@ -11,9 +11,13 @@
 
 struct T_LoadUpRun {
     std::string Machine, Program;
-    bool Move = false; // the setting that switches the feet for each guide
+    bool Move = false;        // the setting that switches the feet for each guide
+    std::string Setting = ""; // another one that is not the usual one
+    i32 Value = 0;
 };
-void PrintTo(const T_LoadUpRun& run, std::ostream* out) { *out << run.Machine << ' ' << run.Program; }
+void PrintTo(const T_LoadUpRun& run, std::ostream* out) {
+    *out << run.Machine << ' ' << run.Program << ' ' << run.Setting;
+}
 
 class LoadUpRun : public Machine, public testing::WithParamInterface<T_LoadUpRun> {
   protected:
@@ -26,6 +30,9 @@ class LoadUpRun : public Machine, public testing::WithParamInterface<T_LoadUpRun
         if (GetParam().Move)
             write_File(path,
                        std::regex_replace(read_File(path), std::regex("( Enable=\"1\" Move=\")0"), "$011"));
+        if (const std::string setting = GetParam().Setting; !setting.empty())
+            write_File(path, std::regex_replace(read_File(path), std::regex(setting + "=\"\\d+"),
+                                                setting + "=\"" + std::to_string(GetParam().Value)));
         Machine::SetUp();
         ASSERT_EQ(GetParam().Move, LoadUp.Move);
         disp_Alarm = [](i32 number) { alarms.push_back(number); };
@@ -71,8 +78,10 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(T_LoadUpRun{"", "intarsia"}, T_LoadUpRun{"", "intarsia", true},
                     T_LoadUpRun{"", "stripes", true}, T_LoadUpRun{"", "two_fronts", true},
                     T_LoadUpRun{"three_systems", "stripes"}, T_LoadUpRun{"three_systems", "rib"},
-                    T_LoadUpRun{"three_systems", "two_backs"}, T_LoadUpRun{"weaving_guides", "stripes"},
-                    T_LoadUpRun{"weaving_guides", "stripes", true},
+                    T_LoadUpRun{"three_systems", "two_backs"},
+                    T_LoadUpRun{"three_systems", "two_backs", false, "Disable_Length", 0},
+                    T_LoadUpRun{"three_systems", "stripes", false, "Up_NbSteps", 50},
+                    T_LoadUpRun{"weaving_guides", "stripes"}, T_LoadUpRun{"weaving_guides", "stripes", true},
                     T_LoadUpRun{"solenoid_guides", "stripes", true}));
 
 // ---- Places that the program gives

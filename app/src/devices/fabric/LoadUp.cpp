@@ -202,9 +202,9 @@ bool is_Left(const T_LoadUpMot& motor) { return 2 * motor.Type <= System.Nb; }
 bool is_Usable(const T_LoadUpMot& motor) {
     return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
 }
-// The foot takes 8 mm. While a motor lifts it, the carriage goes on: 13 mm with the usual settings.
+// While a motor lifts the foot, the carriage goes on: 13 mm with the usual settings.
 i32 get_LoadUp_Foot() {
-    i32 mm = 8;
+    i32 mm = LOAD_UP_FOOT;
     if (LoadUp.With_Motor) {
         const i32 steps = std::abs(LoadUp.Down_NbSteps - LoadUp.Up_NbSteps);
         mm += 10 * Car_Speed.Vel_Max * steps / std::max<i32>(LoadUp.Vel, 1); // cm/s, steps/s
@@ -226,8 +226,11 @@ static void show_Failure(i32 status, const T_LoadUpMot& motor) {
         disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
 }
 
+// A motor that is in use then goes up, where the first row of a run needs it.
 static i32 init_Motor(const T_LoadUpMot& motor) {
-    const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
+    const i16 up = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
+    const i32 status = motor.Enable && up != 0 ? init_Mot_Shifted_Static(motor.ID_Cmd, 1, up, nullptr)
+                                               : init_Mot_Static(motor.ID_Cmd, 1, nullptr);
     if (status != 0) show_Failure(status, motor);
     return status;
 }
@@ -245,12 +248,12 @@ i32 init_LoadUp_All() {
     return 0;
 }
 
-static bool is_Up(const T_LoadUpMot& motor) { // after its initialisation, or where a row raises it
+static bool is_Up(const T_LoadUpMot& motor) {
     // The board of a motor that is switched off may count from anywhere: nothing has initialised the motor.
     if (!motor.Enable) return get_In_Static(motor.ID_Init) == 1;
     i16 place = 0;
     return get_Mot_Position_Static(motor.ID_Cmd, &place) == 0 &&
-           (place == 0 || place == bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset));
+           place == bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
 }
 i32 raise_Feet() {
     if (!LoadUp.With_Motor) return set_Outputs(0);

@@ -5,6 +5,8 @@
 #include "comm/CmdBuffers.h"
 #include "records/Fabric.h"
 
+constexpr i32 LOAD_UP_FOOT = 8; // mm that a foot takes on each side of its middle
+
 i32 init_Variables_LoadUp();
 i32 update_Variables_LoadUp();
 void update_LoadUp_Enable_Flag();         // after a motor was fitted, removed, switched on or off

@@ -293,8 +293,9 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
     T_Zone zones[5 * YG_MAX + 1]; // of the guides, and the end
     i32 nb = 0;
     const i32 before = std::max<i32>(YG_All.Selvedge_First, get_LoadUp_Foot()) * Cnt.Per_Needle;
+    const i32 behind = std::max<i32>(LoadUp.Disable_Cnt, cnt_of_mm(LOAD_UP_FOOT));
     const auto avoid = [&](i32 guide) {
-        const i32 first = way * guide - before, last = way * guide + LoadUp.Disable_Cnt;
+        const i32 first = way * guide - before, last = way * guide + behind;
         if (first < to && last > from) zones[nb++] = {std::max(first, from), std::min(last, to)};
     };
     const bool between = worker.Mot && worker.Mot->Type % System.Nb;
