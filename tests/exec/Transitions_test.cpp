@@ -208,6 +208,19 @@ TEST_F(Transitions, AWiderPanelIsCastOnWithoutASeparation) {
     free_Adaptation();
 }
 
+// The same fabric stays on its bed where the next panel is narrower, wherever the transition guide comes from.
+TEST_F(Transitions, ANarrowerPanelStaysOnItsBedWithoutASeparation) {
+    Adapt.Param.Mode = 2;
+    for (const i32 end : {1, 2})
+        for (const std::vector<i32>& guides : {std::vector<i32>{5}, {1, 5}}) {
+            set_Panels({101, 200, 0, guides, end}, {121, 180, 0, {5}});
+            create();
+            EXPECT_EQ(bed.loops(), end == 1 ? "front 121..180 back" : "front back 121..180") << guides.size();
+            EXPECT_EQ(bed.Faults, "");
+            free_Adaptation();
+        }
+}
+
 // Beside a panel as wide as the bed a guide has room only in its trap, which then holds its yarn.
 TEST_F(Transitions, AGuideWithoutRoomGoesToItsTrap) {
     for (const i32 place : {50, -50}) {

@@ -110,7 +110,8 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
         t->In_Jersey = false; // the guides cast on empty needles
     const bool weaving = Introduction_Trameur_Prevue();
     if (Diminution_Prevue() || weaving) {
-        if (Adapt.Free_YGs[guide(0)]) Enter_Adapt_GFS(t, current_Limits(), true, false); // guide 0 knits
+        if (Adapt.Free_YGs[guide(0)]) // it knits
+            Enter_Adapt_GFS(t, current_Limits(), !t->In_Jersey, t->Front);
         written = 1;
     }
     if (Diminution_Prevue()) Diminutions(t);
