@@ -3,6 +3,7 @@
 #include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/Sequences.h"
 #include "machine/SettingsPages.h"
+#include "program/RackingMDP.h"
 #include "program/Save.h"
 #include "screens/production/LastWork.h"
 
@@ -575,6 +576,11 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     Comb.With = 1;
     Sample.Cut_Start_2 = 0;
     get_String_Value_FromHMI = usual;
+
+    load("rib");
+    edit(run<ctrl_Const_Racking>, 2);
+    ASSERT_EQ(1u, RackingCorrections.size()); // a correction of this program will be kept
+    EXPECT_EQ(1, RackingCorrections[0].Number);
 
     for (u16 factor : {180, 250}) {
         Car_Speed.Vel_Max = 120;

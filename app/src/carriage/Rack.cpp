@@ -269,12 +269,14 @@ static i32 edit_Corrections() {
         return 0;
     }
     if (!get_YesNo_Value_FromHMI(TXT_KEEP_RACKING_CORRECTIONS, &Racking.Racking_Machine_Correction)) return 0;
-    if (Racking.Racking_Machine_Correction)
+    if (Racking.Racking_Machine_Correction) {
         Open_Racking_MDP();
-    else if (get_Confirmation(TXT_DELETE_RACKING_CORRECTIONS, ASK_YES_NO))
+        Update_Racking_MDP(); // so that corrections of the loaded program are kept too
+    } else if (get_Confirmation(TXT_DELETE_RACKING_CORRECTIONS, ASK_YES_NO)) {
         Delete_Racking_MDP();
-    else
+    } else {
         exit_Variables_RackingCorrections();
+    }
     return 1;
 }
 
