@@ -244,7 +244,6 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     for (i16 slot : {0, 2, 0}) {
         Sample.Current = slot;
         save_DEF_File();
-        Sample.Current = 0;
         read_Transition_Guides();
     }
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);

@@ -103,11 +103,11 @@ static void read_Panel(const char* line, i32* number) {
     get_def_str_param(line, "info=", panel.Info, TEXT_LIMIT);
 }
 
-// Reads the guides of the transition, "[1,2,3]": numbers as the program gives them. Unsuitable guides are left out.
+// Reads the guides of the transition, "[1,2,3]": numbers of the common program. Unsuitable guides are left out.
 static void read_Guides(const char* list) {
     bool first = true;
     for (const char* text = list; text && *text && *text != ']'; first = false) {
-        const i32 guide = machine_Guide(std::atoi(text + 1));
+        const i32 guide = machine_Guide(std::atoi(text + 1), 0);
         text = strpbrk(text + 1, ",]");
         if (first) Param.Nb_Systems = 1;
         if (!can_be_Adapt_YG(guide, first ? 0 : Param.Nb_Systems)) continue;

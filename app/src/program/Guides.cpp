@@ -94,8 +94,6 @@ u8 motor_is_came_model(i32 guide) {
 }
 i32 get_yg_name_id(i32 guide) { return std::atoi(YG[guide].Name + motor_is_came_model(guide)); }
 
-i32 get_yg_model_to_motor(i32 number) { return get_yg_model_to_motor(number, Sample.Current); }
-
 i32 get_yg_model_to_motor(i32 number, i32 slot) {
     my_assert(number != 0);
     static constexpr char SIDES_QUILMO[] = "RLLRRLLR";
@@ -120,8 +118,8 @@ i32 get_yg_model_to_motor(i32 number, i32 slot) {
     return 0;
 }
 
-i32 machine_Guide(i32 number) {
-    return number > -YG_MAX && number < YG_MAX && number ? get_yg_model_to_motor(number) : 0;
+i32 machine_Guide(i32 number, i32 slot) {
+    return number > -YG_MAX && number < YG_MAX && number ? get_yg_model_to_motor(number, slot) : 0;
 }
 
 i32 get_motor_to_yg_model(i32 guide) {

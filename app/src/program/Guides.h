@@ -2,6 +2,7 @@
 // Types, names and numbers of the yarn guides, on the machine and in a program, and their use in the loaded program.
 // `guide` is always the machine's guide number, 1..YG_All.Nb.
 #include "Types.h"
+#include "records/Sample.h"
 #include "records/YarnGuides.h"
 
 // ---- Types (T_GuideType). YG.Linked of a guide is its cam guide, that of a cam guide the guide that it moves.
@@ -19,15 +20,16 @@ u8 is_Machine_With_Weaving_YG();
 u8 is_Machine_With_Popup_YG();
 
 // ---- Names
-u8 motor_is_came_model(i32 guide);     // a cam guide, by its name
-i32 get_yg_name_id(i32 guide);         // the number in its name
-i32 get_YG_Index(const char* name);    // the guide of that name; YG_All.Nb + 1 or 0 when there is none
-i32 get_yg_model_to_motor(i32 number); // program's guide number -> machine guide, 0 none
-i32 get_yg_model_to_motor(i32 number, i32 slot); // the same for the program of another slot
-i32 machine_Guide(i32 number);                   // the same; the number may have any value
-i32 get_motor_to_yg_model(i32 guide);            // machine guide -> program's number, 0 none
-u8 convert_mot_or_yg_in_dir(i32 kind);           // 1 when the directive's first argument is a guide
-void rename_ygs(i32 guide, i32 cam);             // after `cam` was coupled with the guide, or uncoupled
+u8 motor_is_came_model(i32 guide);  // a cam guide, by its name
+i32 get_yg_name_id(i32 guide);      // the number in its name
+i32 get_YG_Index(const char* name); // the guide of that name; YG_All.Nb + 1 or 0 when there is none
+// The machine's guide that the program in the slot means by a number; 0 none. For machine_Guide the number may have any
+// value.
+i32 get_yg_model_to_motor(i32 number, i32 slot = Sample.Current);
+i32 machine_Guide(i32 number, i32 slot = Sample.Current);
+i32 get_motor_to_yg_model(i32 guide);      // machine guide -> program's number, 0 none
+u8 convert_mot_or_yg_in_dir(i32 kind);     // 1 when the directive's first argument is a guide
+void rename_ygs(i32 guide, i32 cam);       // after `cam` was coupled with the guide, or uncoupled
 void clean_came_in_ygs_choices(i32 guide); // removes a guide that has become a cam guide from all settings
 
 // ---- Guides that take part in a generated program
