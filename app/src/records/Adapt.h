@@ -67,7 +67,6 @@ struct T_Adapt {
     i32 Sep_Pos[YG_MAX] = {};                       // distance from Park_Ref of each guide put aside
     i32 Adapt_YG_Pos[4] = {};                       // the same of the transition's guides 1 to 3
     u8 Free_YGs[YG_MAX] = {};                       // guides that are not in the fabric
-    i32 Old_End_Kind = 0;                           // End_Kind of the old panel
     struct {
         T_ModDefParam Speed[5], TkDw[5], Stitch[7];
     } Std_Params;                // records that generated programs refer to (program/MDP.h)

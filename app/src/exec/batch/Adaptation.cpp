@@ -73,7 +73,6 @@ static void compare_Panels() {
     std::copy_n(next.Knit_Bounds, 2, Adapt.Limits_New);
     std::copy_n(next.Jersey_Bounds, 2, Adapt.Limits_Jersey);
     std::copy_n(old.Article_Bounds, 2, Adapt.Limits_Current);
-    Adapt.Old_End_Kind = old.End_Kind;
     Gf_Copy(Adapt.Free_YGs, Adapt.Busy_YGs);
     Gf_Not(Adapt.Busy_YGs);
     Adapt.Busy_YGs[0] = 0; // no guide
@@ -99,14 +98,16 @@ static bool is_Track_Taken() {
 
 static i32 lead_Over(T_Transition* t, i32 mode) {
     const bool apart = No_Intersection_Btw_Panels();
-    if (!Finish_On_Jersey(Adapt.Old_End_Kind) || Is_Big_Diminution() || apart) mode = INTERLOCK;
+    if (!t->In_Jersey || Is_Big_Diminution() || apart) mode = INTERLOCK;
     t->Step_by_Step = Is_Big_Augmentation() && mode == INTERLOCK; // a jersey edge needs no waiting guides
     i32 written = Ecarter_GFs(t);
     if (NC_Adaptation_without_Knit()) return written;
     if (apart) Demaillage(t);
-    if (mode == INTERLOCK) written |= Adaptation_Interlock(t);
-    if (mode == JERSEY) written |= Adaptation_Jersey(t);
-    if (mode != INTERLOCK && mode != JERSEY && (Augmentation_Prevue() || has_Hole()))
+    if (mode == INTERLOCK)
+        written |= Adaptation_Interlock(t);
+    else if (mode == JERSEY)
+        written |= Adaptation_Jersey(t);
+    else if (Augmentation_Prevue() || has_Hole())
         t->In_Jersey = false; // the guides cast on empty needles
     const bool weaving = Introduction_Trameur_Prevue();
     if (Diminution_Prevue() || weaving) {

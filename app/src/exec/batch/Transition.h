@@ -29,7 +29,7 @@ void AdaptAig(); // Limits_All = Limits_Current and Limits_New
 
 enum : i32 { ON_THE_RIGHT = 1, ON_THE_LEFT = 2 }; // sides, as bits
 
-u8 Finish_On_Jersey(i32 end_kind); // a panel with this T_AdaptPanel::End_Kind
+i32 old_Jersey_Bed(); // where all fabric of the old panel hangs: 1 front, 2 back; 0 it has not ended in jersey
 
 struct T_Transition {
     PassType Pass;                    // the course being made
@@ -39,8 +39,7 @@ struct T_Transition {
     T_YG_Conflicts* Record = nullptr; // where the guides stand; null: not followed
     bool Step_by_Step = false;        // the fabric gets much wider: waiting guides move along
     // Whether all fabric hangs on one bed, and whether that is the front one. At first as the old panel has left it.
-    bool In_Jersey = Finish_On_Jersey(Adapt.Old_End_Kind);
-    bool Front = Adapt.Old_End_Kind != 2 && Adapt.Old_End_Kind != 102;
+    bool In_Jersey = old_Jersey_Bed() != 0, Front = old_Jersey_Bed() != 2;
 };
 
 // ---- The two panels (TransitionPanels.cpp)

@@ -14,8 +14,9 @@ u8 has_Hole() {
     return std::any_of(zones + 1, zones + 1 + Adapt.Old_Panel.Nb_Zones,
                        [](const T_AdaptZone& zone) { return zone.Hole == 1 && zone.From <= zone.To; });
 }
-u8 Finish_On_Jersey(i32 end_kind) {
-    return end_kind == 1 || end_kind == 2 || end_kind == 101 || end_kind == 102;
+i32 old_Jersey_Bed() {
+    const i32 kind = Adapt.Old_Panel.End_Kind;
+    return kind == 1 || kind == 101 ? 1 : kind == 2 || kind == 102 ? 2 : 0;
 }
 
 u8 get_last_panel_bounds(i32* lower, i32* upper) {
