@@ -135,21 +135,21 @@ void go_On_YarnFeeders(const T_YF_Run (&saved)[13]) {
 // ---- Passes
 
 struct T_Slot {
-    i32 Slot, &Tension, &Sent;
+    i32 &Tension, &Sent;
 };
 static T_Slot slot_of(T_YF_Setting& setting, i32 mode) { // the one that a mode works with
-    if (mode == YF_WORK) return {YF_WORK, setting.Work, setting.Work_Val};
-    if (mode == YF_BACK) return {YF_BACK, setting.Back, setting.Back_Val};
-    return {YF_STANDBY, setting.StBy, setting.StBy_Val};
+    if (mode == YF_WORK) return {setting.Work, setting.Work_Val};
+    if (mode == YF_BACK) return {setting.Back, setting.Back_Val};
+    return {setting.StBy, setting.StBy_Val};
 }
 
 // In the current mode, while the guide works.
 static i32 working_Tension(T_YF& feeder) {
-    const T_Slot slot = slot_of(feeder.State, feeder.State.Mode);
-    return feeder.Prog_Set        ? slot.Tension
-           : slot.Slot == YF_WORK ? work_Tension(feeder)
-           : slot.Slot == YF_BACK ? back_Tension(feeder)
-                                  : +YF_All.StByTension;
+    const i32 mode = feeder.State.Mode;
+    return feeder.Prog_Set   ? slot_of(feeder.State, mode).Tension
+           : mode == YF_WORK ? work_Tension(feeder)
+           : mode == YF_BACK ? back_Tension(feeder)
+                             : +YF_All.StByTension;
 }
 
 static u16 place_of(const T_YF_Setting& setting) {
@@ -181,7 +181,7 @@ static void rest(T_CmdEntry** tail, i32 f) {
     const T_YF_Pass& pass = calc_Pass().YF[f];
     const u16 position = place_of(pass.Set[0]);
     feeder.Evol = {};
-    // The feeder is still in this mode when the guide comes back: what the program has set moves into its slot.
+    // A resting feeder is in mode YF_BACK, and still is when the guide comes back: what the program has set moves there.
     if (state.Mode == YF_WORK) state.Back = state.Work;
     for (i32 i = 0; i < pass.Nb; i++) {
         const i32 tension = std::max(pass.Set[i].Work, pass.Set[i].Back);
