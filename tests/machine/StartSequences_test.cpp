@@ -410,6 +410,16 @@ class Articles : public StartSequences {
         EXPECT_GT(passes, 4);
         close_DEZ_File(0);
     }
+    // An automatic start moves the articles on the needles to places that many needles left of the usual ones.
+    void move(const std::vector<i16>& places) {
+        knit("two_backs");
+        ASSERT_TRUE(wait(is_Idle, 600));
+        for (const i16 place : places) {
+            Sample.Offset_Center = place;
+            run(RUN_AUTOSTART_7);
+            EXPECT_EQ(range(179 + place, 238 + place) + " " + range(379 + place, 438 + place), sim_Fabric());
+        }
+    }
 };
 
 TEST_F(Articles, are_cast_on) {
@@ -483,13 +493,7 @@ TEST_F(Articles, come_and_go) {
 // Old fabric then ends so close to the new articles that not all guides can wait between them.
 TEST_F(Articles, move_by_almost_their_distance) {
     Press_Off_Set_Bounds(0, 0, 0); // the guides stay beside the fabric
-    knit("two_backs");
-    ASSERT_TRUE(wait(is_Idle, 600));
-    for (const i32 place : {125, -7}) {
-        Sample.Offset_Center = static_cast<i16>(place);
-        run(RUN_AUTOSTART_7);
-        EXPECT_EQ(range(179 + place, 238 + place) + " " + range(379 + place, 438 + place), sim_Fabric());
-    }
+    move({125, -7});
 }
 
 // Articles of any width, whatever was on the needles before, and all of them are pressed off again.
@@ -574,11 +578,7 @@ class PopupArticles : public Articles {
 // The popup guides wait on the outer sides of the articles: the left one has no old fabric to cover.
 TEST_F(PopupArticles, move_to_the_right) {
     Press_Off_Set_Bounds(0, 0, 0);
-    knit("two_backs");
-    ASSERT_TRUE(wait(is_Idle, 600));
-    Sample.Offset_Center = -75;
-    run(RUN_AUTOSTART_7);
-    EXPECT_EQ("104..163 304..363", sim_Fabric());
+    move({-75});
 }
 
 // Their cam guides come along between the articles, or they would stay over the second one.
@@ -609,22 +609,12 @@ TEST_F(WovenArticles, come_and_go) {
 }
 
 // The guides that cast on stand right of the old articles when the weaving ones come to the new ones.
-TEST_F(WovenArticles, move_to_the_left) {
-    knit("two_backs");
-    ASSERT_TRUE(wait(is_Idle, 600));
-    Sample.Offset_Center = 60;
-    run(RUN_AUTOSTART_7);
-    EXPECT_EQ("239..298 439..498", sim_Fabric());
-}
+TEST_F(WovenArticles, move_to_the_left) { move({60}); }
 
 // The guide that casts on waits behind two others while the old articles get an edge for the weaving.
 TEST_F(WovenArticles, move_while_guides_wait_far_apart) {
     YG_All.Selvedge_Next = 20;
-    knit("two_backs");
-    ASSERT_TRUE(wait(is_Idle, 600));
-    Sample.Offset_Center = 25;
-    run(RUN_AUTOSTART_7);
-    EXPECT_EQ("204..263 404..463", sim_Fabric());
+    move({25});
 }
 
 // At the end of the bed the right weaving guide has no room and goes to its trap. The left one waits between the
