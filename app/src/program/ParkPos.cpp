@@ -14,8 +14,7 @@
 
 // ---- The guides reserved for transitions
 
-// A guide that a panel of the batch uses has yarn.
-static bool is_Threaded(i32 guide) {
+bool is_Used_In_Batch(i32 guide) {
     for (i32 panel = 1; panel <= Package.Nb; panel++)
         if (Sample.Data[panel].YG[guide].Used) return true;
     return false;
@@ -29,7 +28,7 @@ i32 usable_Adapt_YG(i32 i) {
         if (is_Usable(Adapt.Param.YGs[k]) && found++ == i) return Adapt.Param.YGs[k];
     if (!named || found || i != 0) return 0;
     for (i32 guide = 1; guide <= YG_All.Nb_R; guide++) // on the right, where the guides of a transition begin
-        if (is_Usable(guide) && is_Threaded(guide)) return guide;
+        if (is_Usable(guide) && is_Used_In_Batch(guide)) return guide;
     for (i32 guide = 1; guide <= YG_All.Nb; guide++)
         if (is_Usable(guide)) return guide;
     return 0;

@@ -13,6 +13,7 @@ i32 Row_Min(i32 row); // next row, after `row`, in which a guide of the new pane
 // panel uses stands in, or the machine's first one that can knit. 0 = there is none.
 i32 usable_Adapt_YG(i32 i);
 i32 adapt_YG(i32 i);                       // the same; 0 also when there is no system for it
+bool is_Used_In_Batch(i32 guide);          // by a panel of the loaded batch: the guide has yarn
 bool are_Adapt_YGs_onSameTrack(i32 guide); // one of them shares the guide's track
 bool is_An_Adapt_YGs(i32 guide);
 i32 nb_Adapt_YGs();

@@ -20,10 +20,7 @@ static bool belongs_to_Batch() { return NC_Enabled() ? NC_Production_Started() :
 // A transition may only use guides that a panel of the batch uses.
 static bool is_At_Hand(i32 guide) {
     if (NC_Production_Enabled()) return true;
-    if (!Package.Batch) return NC_Enabled();
-    for (i32 panel = 1; panel <= Package.Nb; panel++)
-        if (Sample.Data[panel].YG[guide].Used) return true;
-    return false;
+    return Package.Batch ? is_Used_In_Batch(guide) : NC_Enabled();
 }
 
 static i32 edit_Adapt_YGs() {

@@ -28,7 +28,6 @@ void set_FloatParam_Adapt() {
 enum T_Block { INTERLOCK, JERSEY }; // how the fabric is separated; any other value: not at all
 
 static bool wants_Guides() { return Diminution_Prevue() || Introduction_Prevue(); }
-static bool starts_Anew() { return Old_Panel_With_Comb() && !New_Panel_With_Comb(); }
 
 static void begin_On_New() {
     set_Limits(Adapt.Limits_Current, new_Limits());
@@ -36,7 +35,7 @@ static void begin_On_New() {
 }
 
 static i32 Adaptation_Interlock(T_Transition* t) {
-    const bool anew = starts_Anew() || No_Intersection_Btw_Panels();
+    const bool anew = is_New_Start();
     if (anew) begin_On_New();
     const bool whole = anew || Augmentation_Prevue() || has_Hole();
     if (!whole && !wants_Guides()) return 0;
@@ -48,7 +47,8 @@ static i32 Adaptation_Interlock(T_Transition* t) {
 
 static i32 Adaptation_Jersey(T_Transition* t) {
     const i32 shift = Adapt.Old_Panel.Bed_Offset - Adapt.Needle_Offset;
-    if (!starts_Anew()) {
+    const bool anew = is_New_Start();
+    if (!anew) {
         if (Augmentation_Prevue() || (has_Hole() && !wants_Guides())) {
             JerseyExec(t, all_Limits(), shift);
             if (!t->In_Jersey) FinAdaptationJersey(t);
@@ -58,11 +58,11 @@ static i32 Adaptation_Jersey(T_Transition* t) {
     } else {
         begin_On_New();
     }
-    if (!starts_Anew() && has_Hole())
+    if (!anew && has_Hole())
         JerseyExec(t, all_Limits(), shift);
     else
         Enter_Adapt_GFS(t, all_Limits(), true, false);
-    Augmentation(t, starts_Anew() ? Adapt.Param.Cycles_Interlock : Adapt.Param.Cycles_ProtLock);
+    Augmentation(t, anew ? Adapt.Param.Cycles_Interlock : Adapt.Param.Cycles_ProtLock);
     FinAdaptationJersey(t);
     return 1;
 }

@@ -44,6 +44,7 @@ struct T_Transition {
 
 // ---- The two panels (TransitionPanels.cpp)
 u8 New_Panel_With_Comb();
+bool is_New_Start();              // the new panel begins on empty needles
 u8 Augmentation_Prevue();         // the new panel has needles that the old one has not
 u8 Diminution_Prevue();           // the old panel has needles that the new one has not
 bool is_Introduced(i32 g);        // the new panel needs this guide, and it is not in the fabric

@@ -64,7 +64,7 @@ u8 Is_Big_Diminution() { return Is_Big_Right_Diminution() || Is_Big_Left_Diminut
 u8 Is_Big_Adaptation() { return Is_Big_Augmentation() || Is_Big_Diminution(); }
 u8 No_Intersection_Btw_Panels() { return growth().Apart; }
 
-static bool is_New_Start() {
+bool is_New_Start() {
     return (Old_Panel_With_Comb() && !New_Panel_With_Comb()) || No_Intersection_Btw_Panels();
 }
 static bool contains(const i32* outer, const i32* inner) {
